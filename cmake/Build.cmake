@@ -1,0 +1,26 @@
+# How every target is compiled: the language, the warnings, the sanitizers, ccache where it is there.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+if(NOT CMAKE_CXX_COMPILER_ID MATCHES "Clang")
+  message(FATAL_ERROR "Build with clang: the presets choose it.")
+endif()
+
+set(RTC_SANITIZE "" CACHE STRING "Sanitizers for all code: address,undefined or thread")
+
+add_compile_options(-Wall -Wextra -Wno-unused-parameter -Werror)
+
+if(RTC_SANITIZE)
+  add_compile_options(-fsanitize=${RTC_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${RTC_SANITIZE})
+endif()
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()

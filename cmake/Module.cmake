@@ -1,0 +1,56 @@
+# module(name
+#   SOURCES      files of the library; without any, the module is headers alone
+#   USES         modules and libraries that its headers or sources include
+#   TESTS        test files; they become one program, `name`_test
+#   TEST_USES    what only the tests need
+#   TEST_DATA    folders or files that the tests read, found through the macro TEST_DATA_DIR
+#   THREADED     the tests run several threads: they also run under the thread sanitizer
+#   FUZZ         fuzz targets, one program for each file, `file's name`
+# )
+include(GoogleTest)
+
+# The thread sanitizer's build makes only what runs on several threads.
+add_custom_target(threaded_tests)
+# All fuzz programs, in the builds that have a fuzzer.
+add_custom_target(fuzz_targets)
+
+function(module name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "THREADED" "" "SOURCES;USES;TESTS;TEST_USES;FUZZ")
+  if(arg_UNPARSED_ARGUMENTS)
+    message(FATAL_ERROR "module(${name}): unknown arguments ${arg_UNPARSED_ARGUMENTS}")
+  endif()
+
+  if(arg_SOURCES)
+    add_library(${name} STATIC ${arg_SOURCES})
+    target_link_libraries(${name} PUBLIC ${arg_USES})
+    target_include_directories(${name} PUBLIC ${MODULE_INCLUDE_DIRS})
+  else()
+    add_library(${name} INTERFACE)
+    target_link_libraries(${name} INTERFACE ${arg_USES})
+    target_include_directories(${name} INTERFACE ${MODULE_INCLUDE_DIRS})
+  endif()
+
+  if(arg_TESTS)
+    add_executable(${name}_test ${arg_TESTS})
+    target_link_libraries(${name}_test PRIVATE ${name} ${arg_TEST_USES} GTest::gmock GTest::gtest_main)
+    target_compile_definitions(${name}_test PRIVATE TEST_DATA_DIR="${CMAKE_CURRENT_SOURCE_DIR}")
+    set(labels "")
+    if(arg_THREADED)
+      set(labels PROPERTIES LABELS threaded)
+      add_dependencies(threaded_tests ${name}_test)
+    endif()
+    gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 ${labels})
+  endif()
+
+  if(RTC_SANITIZE MATCHES "address")
+    foreach(file IN LISTS arg_FUZZ)
+      cmake_path(GET file STEM fuzzer)
+      add_executable(${fuzzer} ${file})
+      target_link_libraries(${fuzzer} PRIVATE ${name})
+      target_link_options(${fuzzer} PRIVATE -fsanitize=fuzzer)
+      add_dependencies(fuzz_targets ${fuzzer})
+      add_test(NAME fuzz.${fuzzer} COMMAND ${fuzzer} -max_total_time=5 -timeout=5 -rss_limit_mb=2048)
+      set_tests_properties(fuzz.${fuzzer} PROPERTIES LABELS fuzz)
+    endforeach()
+  endif()
+endfunction()

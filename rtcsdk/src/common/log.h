@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+// The SDK's log. All of it goes through the media engine's trace, so both libraries share one file.
+namespace vocta::rtc {
+
+enum LogLevel : uint32_t {
+  kLogInfo = 0x1,
+  kLogWarning = 0x2,
+  kLogError = 0x4,
+  kLogFatal = 0x8,
+  kLogPeer = 0x200,   // pings, peer quality, direct links
+  kLogDebug = 0x800,  // per packet and per entry
+};
+
+// Dropped before formatting unless `level` meets the filter; at most 254 characters are kept. Callable from
+// any thread.
+[[gnu::format(printf, 2, 3)]] void log(uint32_t level, const char* format, ...);
+
+// Opens the log on first use and keeps that file: 1 when it was open already, 0 when there is no trace to
+// write with.
+int openLogFile(const char* path, int maxSize);
+// Moves an open log.
+void setLogFile(const char* path, int maxSize);
+int setLogFilter(uint32_t mask);
+uint32_t logFilter();
+void flushLog();
+void closeLog();
+
+}  // namespace vocta::rtc
