@@ -1,0 +1,65 @@
+#include "local_servers/directory_server.h"
+
+#include <chrono>
+
+#include "call_engine/vocs_messages.h"
+
+namespace vocta::rtc::testing {
+namespace {
+
+constexpr uint32_t kFirstCid = 0x11223344;
+
+uint64_t wallClockMs() {
+  using namespace std::chrono;
+  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+}
+
+Ipv4Octets octets(const SocketAddress& address) {
+  Ipv4Octets ip;
+  std::memcpy(ip.data(), &address.v4().sin_addr, ip.size());
+  return ip;
+}
+
+}  // namespace
+
+std::string ticketFor(uint32_t cid, uint32_t uid) {
+  return "ticket " + std::to_string(cid) + " " + std::to_string(uid);
+}
+
+void DirectoryServer::receive(std::span<const uint8_t> datagram, const Endpoint& from) {
+  Unpacker unpacker(datagram);
+  uint16_t service = 0, uri = 0;
+  if (!unpacker.checkHeader(service, uri) || service != kDirectoryService) return;
+  if (uri == VocsCreateChannelRequest::kMessageUri) createChannel(unpacker, from);
+  if (uri == VocsVosListRequest::kMessageUri) listServers(unpacker, from);
+}
+
+void DirectoryServer::createChannel(Unpacker& unpacker, const Endpoint& from) {
+  VocsCreateChannelRequest question;
+  question.unmarshal(unpacker);
+  if (!unpacker.ok() || question.channelName.empty() || question.key.empty()) return;
+
+  VocsCreateChannelResponse answer;
+  answer.code = m_refusal;
+  answer.serverTs = wallClockMs();
+  if (!m_refusal) {
+    const uint32_t nextCid = kFirstCid + static_cast<uint32_t>(m_channels.size());
+    answer.cid = m_channels.try_emplace(question.channelName, nextCid).first->second;
+    answer.uid = question.uid ? question.uid : m_nextUid++;
+    answer.servers = {{0, octets(m_relay), m_relay.port(), ticketFor(answer.cid, answer.uid)}};
+  }
+  sendMessage(m_send, from, answer);
+}
+
+void DirectoryServer::listServers(Unpacker& unpacker, const Endpoint& from) {
+  VocsVosListRequest question;
+  question.unmarshal(unpacker);
+  if (!unpacker.ok()) return;
+
+  VocsVosListResponse answer;
+  answer.code = m_refusal;
+  if (!m_refusal) answer.servers = {{octets(m_relay), m_relay.port()}};
+  sendMessage(m_send, from, answer);
+}
+
+}  // namespace vocta::rtc::testing

@@ -1,0 +1,128 @@
+#include "local_servers/local_servers.h"
+
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <array>
+#include <optional>
+
+namespace vocta::rtc::testing {
+namespace {
+
+// A client without an engine: what it says is written out by hand.
+class BareClient {
+ public:
+  BareClient() : m_fd(socket(AF_INET, SOCK_DGRAM, 0)) {}
+  ~BareClient() { close(m_fd); }
+
+  void send(uint16_t port, const Packet& message) {
+    Packer packer;
+    const auto bytes = message.pack(packer);
+    const SocketAddress to = SocketAddress::fromText("127.0.0.1", port);
+    sendto(m_fd, bytes.data(), bytes.size(), 0, to.data(), to.length());
+  }
+
+  template <class M>
+  std::optional<M> receive(int timeoutMs = 2000) {
+    pollfd polled{m_fd, POLLIN, 0};
+    while (poll(&polled, 1, timeoutMs) > 0) {
+      const ssize_t size = recv(m_fd, m_buffer.data(), m_buffer.size(), 0);
+      Unpacker unpacker(m_buffer.data(), static_cast<size_t>(size));
+      uint16_t service = 0, uri = 0;
+      if (!unpacker.checkHeader(service, uri) || uri != M::kMessageUri) continue;
+      M message;
+      message.unmarshal(unpacker);
+      return message;
+    }
+    return std::nullopt;
+  }
+
+  // Asks the directory and logs in; answers the channel.
+  uint32_t join(const LocalServers& servers, uint32_t uid) {
+    VocsCreateChannelRequest question;
+    question.key = "app";
+    question.channelName = "room";
+    question.uid = uid;
+    send(servers.directoryPort(), question);
+    const auto channel = receive<VocsCreateChannelResponse>();
+    if (!channel || channel->servers.empty()) return 0;
+
+    VosLoginRequest login;
+    login.cid = channel->cid;
+    login.uid = uid;
+    login.ticket = channel->servers[0].ticket;
+    send(channel->servers[0].port, login);
+    const auto response = receive<VosLoginResponse>();
+    return response && response->result == VosLoginResponse::kJoined ? channel->cid : 0;
+  }
+
+ private:
+  int m_fd;
+  std::array<uint8_t, 2000> m_buffer{};
+};
+
+TEST(LocalServersTest, MembersHearEachOtherAndStrangersHearNothing) {
+  LocalServers servers;
+  BareClient ann, bob, eve;
+  const uint32_t cid = ann.join(servers, 1);
+  ASSERT_NE(cid, 0u);
+  ASSERT_EQ(bob.join(servers, 2), cid);
+
+  VosAudioPacket audio;
+  audio.cid = cid;
+  audio.uid = 1;
+  audio.seq = 7;
+  audio.payload = "hello";
+  eve.send(servers.relayPort(), audio);  // not from Ann's address
+  audio.seq = 8;
+  ann.send(servers.relayPort(), audio);
+  const auto heard = bob.receive<VosAudioPacket>();
+  ASSERT_TRUE(heard);
+  EXPECT_EQ(heard->seq, 8);
+  EXPECT_EQ(heard->payload, "hello");
+
+  VosLoginRequest forged;
+  forged.cid = cid;
+  forged.uid = 3;
+  forged.ticket = "ticket";
+  eve.send(servers.relayPort(), forged);
+  EXPECT_EQ(eve.receive<VosLoginResponse>()->result, VosLoginResponse::kTicketRefused);
+}
+
+TEST(LocalServersTest, LostPacketsAreAskedOfTheirSender) {
+  LocalServers servers;
+  BareClient ann, bob;
+  const uint32_t cid = ann.join(servers, 1);
+  bob.join(servers, 2);
+
+  VosAudioRexferRequest request;
+  request.cid = cid;
+  request.uid = 2;
+  request.user = 1;
+  request.seqs = {3, 4};
+  bob.send(servers.relayPort(), request);
+  EXPECT_EQ(ann.receive<VosAudioRexferRequest>()->seqs, request.seqs);
+}
+
+TEST(LocalServersTest, ConditionsLoseAndDelayWhatTheRelaySends) {
+  LocalServers servers;
+  BareClient ann;
+  const uint32_t cid = ann.join(servers, 1);
+  VosPing1 ping;
+  ping.cid = cid;
+  ping.uid = 1;
+
+  servers.setConditions({.lossPercent = 100});
+  ann.send(servers.relayPort(), ping);
+  EXPECT_FALSE(ann.receive<VosPing1Response>(100));
+
+  servers.setConditions({.delayMs = 50});
+  const auto start = std::chrono::steady_clock::now();
+  ann.send(servers.relayPort(), ping);
+  EXPECT_TRUE(ann.receive<VosPing1Response>());
+  EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
+}
+
+}  // namespace
+}  // namespace vocta::rtc::testing

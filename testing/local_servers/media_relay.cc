@@ -1,0 +1,194 @@
+#include "local_servers/media_relay.h"
+
+#include <chrono>
+#include <optional>
+
+#include "local_servers/directory_server.h"
+
+namespace vocta::rtc::testing {
+namespace {
+
+// Everyone in the echo test has this channel and this user; what they say comes back to them.
+constexpr uint32_t kEchoChannel = 0xffffffff;
+constexpr uint32_t kEchoUid = 1;
+
+uint64_t clockMs() {
+  using namespace std::chrono;
+  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+}
+
+// The answer that a request for lost packets calls for.
+std::optional<uint16_t> answerTo(uint16_t uri) {
+  switch (uri) {
+    case VosAudioRexferRequest::kMessageUri:
+      return VosAudioRexferPacket::kMessageUri;
+    case VosVideoRexferRequest::kMessageUri:
+      return VosVideoRexferPacket::kMessageUri;
+    case VosStreamResendRequest::kMessageUri:
+      return VosStreamMessageResend::kMessageUri;
+    default:
+      return std::nullopt;
+  }
+}
+
+bool isRelayed(uint16_t uri) {
+  switch (uri) {
+    case VosAudioPacket::kMessageUri:
+    case VosAudioRexferPacket::kMessageUri:
+    case VosVideoPacket::kMessageUri:
+    case VosVideoRexferPacket::kMessageUri:
+    case VosPeerMessage::kMessageUri:
+    case VosCompatPeerMessage::kMessageUri:
+    case VosStreamMessage::kMessageUri:
+    case VosStreamMessageResend::kMessageUri:
+    case VosStreamSync::kMessageUri:
+      return true;
+    default:
+      return false;
+  }
+}
+
+template <class M>
+std::optional<M> readMessage(Unpacker unpacker) {
+  M message;
+  message.unmarshal(unpacker);
+  return unpacker.ok() ? std::optional(std::move(message)) : std::nullopt;
+}
+
+}  // namespace
+
+size_t MediaRelay::memberCount() const {
+  size_t count = 0;
+  for (const auto& [cid, channel] : m_channels) count += channel.size();
+  return count;
+}
+
+void MediaRelay::receive(std::span<const uint8_t> datagram, const Endpoint& from) {
+  Unpacker unpacker(datagram);
+  uint16_t service = 0, uri = 0;
+  if (!unpacker.checkHeader(service, uri) || service != kMediaService) return;
+  if (uri == VosLoginRequest::kMessageUri) return login(unpacker, from);
+  if (uri == LastmilePing::kMessageUri) return answerLastmilePing(unpacker, from);
+
+  // Every other message begins with channel and sender.
+  Unpacker body(datagram, kFrameHeaderSize);
+  const auto cid = body.read<uint32_t>();
+  const auto uid = body.read<uint32_t>();
+  const auto channel = m_channels.find(cid);
+  if (!body.ok() || channel == m_channels.end()) return;
+  const auto sender = channel->second.find(uid);
+  if (sender == channel->second.end() || sender->second.endpoint != from) return;
+  Member& member = sender->second;
+
+  if (uri == VosPing1::kMessageUri) return answerPing(unpacker, member);
+  if (uri == VosLiveVideoStreamRequest::kMessageUri) return answerStreamChoice(unpacker, member);
+  if (uri == VosClientRoleRequest::kMessageUri) return answerRoleRequest(unpacker, member);
+  if (uri == VosLogout::kMessageUri) {
+    channel->second.erase(sender);
+    return;
+  }
+  if (uri == VosAudioPacket::kMessageUri) ++member.audio.serverReceived;
+  if (uri == VosVideoPacket::kMessageUri) ++member.video.serverReceived;
+  if (cid == kEchoChannel) {
+    if (uri == VosAudioPacket::kMessageUri) echo(datagram, member);
+  } else if (const auto answerUri = answerTo(uri)) {
+    relayRequest(datagram, *answerUri, uid, channel->second);
+  } else if (isRelayed(uri)) {
+    relay(datagram, uri, uid, channel->second);
+  }
+}
+
+void MediaRelay::login(Unpacker& unpacker, const Endpoint& from) {
+  const auto request = readMessage<VosLoginRequest>(unpacker);
+  if (!request || request->protocolVersion != VosLoginRequest::kProtocolVersion) return;
+
+  VosLoginResponse response;
+  response.result = m_loginResult;
+  response.serverTimeMs = clockMs();
+  const bool ticketFits = request->ticket.empty() || request->ticket == ticketFor(request->cid, request->uid);
+  if (!ticketFits) response.result = VosLoginResponse::kTicketRefused;
+  if (response.result == VosLoginResponse::kJoined) {
+    Member& member = m_channels[request->cid][request->uid];
+    if (member.endpoint != from) member = Member{.endpoint = from};
+  }
+  sendMessage(m_send, from, response);
+}
+
+void MediaRelay::answerPing(Unpacker& unpacker, Member& member) {
+  const auto ping = readMessage<VosPing1>(unpacker);
+  if (!ping) return;
+  member.audio.clientSent = ping->audioPacketsSent;
+  member.video.clientSent = ping->videoPacketsSent;
+
+  VosPing1Response response;
+  response.cid = ping->cid;
+  response.uid = ping->uid;
+  response.seq = ping->seq;
+  response.audio = member.audio;
+  response.video = member.video;
+  response.clientTimeMs = ping->clientTimeMs;
+  response.serverTimeMs = clockMs();
+  sendMessage(m_send, member.endpoint, response);
+}
+
+void MediaRelay::answerLastmilePing(Unpacker& unpacker, const Endpoint& from) {
+  const auto ping = readMessage<LastmilePing>(unpacker);
+  if (!ping) return;
+  LastmilePong pong;
+  pong.seq = ping->seq;
+  pong.sendTime = ping->sendTime;
+  sendMessage(m_send, from, pong);
+}
+
+void MediaRelay::answerStreamChoice(Unpacker& unpacker, const Member& member) {
+  const auto request = readMessage<VosLiveVideoStreamRequest>(unpacker);
+  if (!request) return;
+  VosLiveVideoStreamResponse response;
+  response.user = request->user;
+  response.requestId = request->requestId;
+  response.streamType = request->streamType;
+  sendMessage(m_send, member.endpoint, response);
+}
+
+void MediaRelay::answerRoleRequest(Unpacker& unpacker, const Member& member) {
+  const auto request = readMessage<VosClientRoleRequest>(unpacker);
+  if (!request) return;
+  VosClientRoleResponse response;
+  response.seq = request->seq;
+  response.role = request->role;
+  sendMessage(m_send, member.endpoint, response);
+}
+
+void MediaRelay::echo(std::span<const uint8_t> datagram, Member& member) {
+  auto audio = readMessage<VosAudioPacket>(Unpacker(datagram, 2));
+  if (!audio) return;
+  audio->uid = kEchoUid;
+  sendMessage(m_send, member.endpoint, *audio);
+}
+
+// To everyone else; packets sent again only to those who asked, when it is known who did.
+void MediaRelay::relay(std::span<const uint8_t> datagram, uint16_t uri, uint32_t sender, Channel& channel) {
+  const auto& requesters = channel[sender].requesters;
+  const auto asked = requesters.find(uri);
+  for (auto& [uid, member] : channel) {
+    if (uid == sender || (asked != requesters.end() && !asked->second.contains(uid))) continue;
+    forward(datagram, uri, member);
+  }
+}
+
+void MediaRelay::relayRequest(std::span<const uint8_t> datagram, uint16_t answerUri, uint32_t sender,
+                              Channel& channel) {
+  Unpacker body(datagram, kFrameHeaderSize + 2 * sizeof(uint32_t));
+  const auto target = channel.find(body.read<uint32_t>());
+  if (!body.ok() || target == channel.end()) return;
+  target->second.requesters[answerUri].insert(sender);
+  m_send(target->second.endpoint, datagram);
+}
+
+void MediaRelay::forward(std::span<const uint8_t> datagram, uint16_t uri, Member& to) {
+  if (uri == VosAudioPacket::kMessageUri) ++to.audio.serverSent;
+  if (uri == VosVideoPacket::kMessageUri) ++to.video.serverSent;
+  m_send(to.endpoint, datagram);
+}
+
+}  // namespace vocta::rtc::testing

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+
+#include "call_engine/vos_messages.h"
+#include "local_servers/endpoint.h"
+
+namespace vocta::rtc::testing {
+
+// Carries media, data and commands between the members of a channel, and nothing else: whoever has not logged
+// in with its ticket is not heard.
+class MediaRelay {
+ public:
+  explicit MediaRelay(SendDatagram send) : m_send(std::move(send)) {}
+
+  void receive(std::span<const uint8_t> datagram, const Endpoint& from);
+
+  // Logins get this result; `kJoined` lets them in again.
+  void answerLoginsWith(VosLoginResponse::Result result) { m_loginResult = result; }
+
+  // What a restart of the server does: nobody is logged in any more.
+  void forgetMembers() { m_channels.clear(); }
+
+  size_t memberCount() const;
+
+ private:
+  struct Member {
+    Endpoint endpoint;
+    LinkPacketCounts audio;
+    LinkPacketCounts video;
+    // Who asked this member to send something again, by the uri of the answer.
+    std::map<uint16_t, std::set<uint32_t>> requesters;
+  };
+  using Channel = std::map<uint32_t, Member>;
+
+  void login(Unpacker& unpacker, const Endpoint& from);
+  void answerPing(Unpacker& unpacker, Member& member);
+  void answerLastmilePing(Unpacker& unpacker, const Endpoint& from);
+  void answerStreamChoice(Unpacker& unpacker, const Member& member);
+  void answerRoleRequest(Unpacker& unpacker, const Member& member);
+  void echo(std::span<const uint8_t> datagram, Member& member);
+  void relay(std::span<const uint8_t> datagram, uint16_t uri, uint32_t sender, Channel& channel);
+  void relayRequest(std::span<const uint8_t> datagram, uint16_t answerUri, uint32_t sender, Channel& channel);
+  void forward(std::span<const uint8_t> datagram, uint16_t uri, Member& to);
+
+  SendDatagram m_send;
+  std::map<uint32_t, Channel> m_channels;
+  VosLoginResponse::Result m_loginResult = VosLoginResponse::kJoined;
+};
+
+}  // namespace vocta::rtc::testing
