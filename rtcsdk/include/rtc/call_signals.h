@@ -16,12 +16,12 @@ struct EndpointQuality;
 struct JoinChannelCommand;
 struct LinkQuality;
 struct PeerCodecSwitch;
+struct PeerNetStat;
 struct QueueStats;
-struct ReceiveStatReport;
-struct SpeakerStat;
 struct VideoStatsReport;
 struct VocsResult;
 struct VosAudioReceiveReport;
+struct VosSpeakerStat;
 
 // What a media-server link tells of its login and of its loss.
 struct VosLoginResult {
@@ -77,15 +77,15 @@ struct CallSignals {
   Signal<uint32_t, bool> peerVideoMuted;
   Signal<uint32_t, bool> peerVideoEnabled;
   Signal<int> lastmileQuality;
-  Signal<uint32_t, const ReceiveStatReport&> peerAudioTransportStats;
-  Signal<uint32_t, const ReceiveStatReport&> peerVideoTransportStats;
+  Signal<uint32_t, const PeerNetStat&> peerAudioTransportStats;
+  Signal<uint32_t, const PeerNetStat&> peerVideoTransportStats;
   Signal<uint32_t, int, int> peerNetworkJitter;  // uid, audio and video jitter in ms
-  Signal<uint32_t, uint16_t, const ReceiveStatReport&>
+  Signal<uint32_t, uint16_t, const PeerNetStat&>
       peerCounters;  // uid, stream kind 1-5 in the low 14 bits
   Signal<const VosAudioReceiveReport&> audioStats;
   Signal<const std::shared_ptr<VideoStatsReport>&> videoStats;
   Signal<uint32_t, const LinkQuality&> vosQualityUpdated;  // link id
-  Signal<const SpeakerStat&> speakerStat;
+  Signal<const VosSpeakerStat&> speakerStat;
   Signal<int, int> vosQualityGrade;
   Signal<bool, int, int> networkChanged;  // whether "IPv6 only" changed, old and new network type
   Signal<bool, uint32_t, int, int, int> firstVideoFrame;    // local, uid, width, height, elapsed ms

@@ -94,12 +94,11 @@ TEST(MessagesTest, StatisticsKeepTheirWidths) {
   VosPeerAudioNetStat stat;
   stat.links = {{{10, 0, 0, 1}, {0x0f, 0xa1}}};
   stat.stat.list = {7, 8};
-  stat.stat.lost3 = 3;
-  stat.stat.last = 9;
+  stat.stat.packetRate = 9;
   // header 6, three ids, the list of links, then: head 16, bandwidth 2, jitter 10, list 6, losses 3, two
   // words.
   EXPECT_EQ(packed(stat).size() / 2, 6 + 12 + (2 + 6) + 16 + 2 + 10 + 6 + 3 + 4u);
-  EXPECT_EQ(readBack(stat).stat.last, 9);
+  EXPECT_EQ(readBack(stat).stat.packetRate, 9);
 
   VosStreamStatList streams;
   streams.streams.resize(2);

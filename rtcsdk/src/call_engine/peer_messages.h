@@ -54,13 +54,12 @@ struct PeerTacticsMessage : Message<PeerTacticsMessage, 8, 0> {
 };
 
 // The first byte names the codec that the receiver must speak from now on.
-template <uint16_t kService>
-struct PeerCodecSwitch : Message<PeerCodecSwitch<kService>, kService, 0> {
+struct PeerCodecSwitch {
   std::vector<uint8_t> codec;
 
   static auto fields(auto& m) { return std::tie(m.codec); }
 };
-using PeerAudioCodecSwitch = PeerCodecSwitch<10>;
-using PeerVideoCodecSwitch = PeerCodecSwitch<11>;
+struct PeerAudioCodecSwitch : Message<PeerAudioCodecSwitch, 10, 0>, PeerCodecSwitch {};
+struct PeerVideoCodecSwitch : Message<PeerVideoCodecSwitch, 11, 0>, PeerCodecSwitch {};
 
 }  // namespace vocta::rtc

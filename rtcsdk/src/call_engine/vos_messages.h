@@ -9,6 +9,7 @@
 #include <tuple>
 #include <vector>
 
+#include "call_engine/peer_net_stat.h"
 #include "call_engine/vocs_messages.h"
 #include "common/packet.h"
 
@@ -314,37 +315,6 @@ struct VosEnvelope : Message<VosEnvelope, kMediaService, 34> {
 // --- Statistics
 // ------------------------------------------------------------------------------------------------
 
-// How one user's media arrives.
-struct PeerNetStat {
-  struct Head {
-    uint32_t a = 0;
-    uint16_t b = 0;
-    uint16_t c = 0;
-    uint64_t d = 0;
-
-    static auto fields(auto& m) { return std::tie(m.a, m.b, m.c, m.d); }
-  };
-
-  Head head;
-  uint16_t bandwidth = 0;
-  uint16_t jitter1 = 0;
-  uint16_t jitter100 = 0;  // 100th percentile
-  uint16_t jitter95 = 0;
-  uint16_t jitter4 = 0;
-  uint16_t jitter5 = 0;
-  std::vector<uint16_t> list;
-  uint8_t lost1 = 0;
-  uint8_t lost2 = 0;
-  uint8_t lost3 = 0;
-  uint16_t delay = 0;
-  uint16_t last = 0;
-
-  static auto fields(auto& m) {
-    return std::tie(m.head, m.bandwidth, m.jitter1, m.jitter100, m.jitter95, m.jitter4, m.jitter5, m.list,
-                    m.lost1, m.lost2, m.lost3, m.delay, m.last);
-  }
-};
-
 // The server of one link, both in network order; 0 where there is none.
 struct LinkServerAddress {
   Ipv4Octets ip{};
@@ -430,18 +400,19 @@ struct VosStreamStatList : Message<VosStreamStatList, kMediaService, 102> {
   static auto fields(auto& m) { return std::tie(m.a, m.b, m.c, m.streams); }
 };
 
+// How the media engine receives one user's audio.
 struct VosAudioReceiveReport : Message<VosAudioReceiveReport, kMediaService, 35> {
   uint32_t cid = 0;
   uint32_t uid = 0;
   uint32_t user = 0;
-  PeerNetStat::Head head;
-  uint16_t bandwidth = 0;
-  uint16_t jitter1 = 0;
+  PeerNetStat::Window window;
+  uint16_t bitrateKbps = 0;
+  uint16_t baseDelay = 0;
   uint16_t jitter100 = 0;
   uint16_t jitter95 = 0;
 
   static auto fields(auto& m) {
-    return std::tie(m.cid, m.uid, m.user, m.head, m.bandwidth, m.jitter1, m.jitter100, m.jitter95);
+    return std::tie(m.cid, m.uid, m.user, m.window, m.bitrateKbps, m.baseDelay, m.jitter100, m.jitter95);
   }
 };
 

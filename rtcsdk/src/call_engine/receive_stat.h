@@ -1,0 +1,214 @@
+#pragma once
+
+#include <algorithm>
+#include <cassert>
+#include <cstdint>
+#include <iterator>
+#include <map>
+#include <optional>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "call_engine/peer_net_stat.h"
+#include "common/log.h"
+
+namespace vocta::rtc {
+
+// Turns the packets received on one stream into loss, jitter, delay and rate, over windows that close only
+// after a delay (the defer time), so that late packets still count. `Seq` numbers the packets and tells their
+// sender's clock in ms; both wrap.
+template <class Seq>
+class BasicReceiveStat {
+ public:
+  explicit BasicReceiveStat(uint32_t deferMs) : m_deferMs(deferMs) {
+    assert(deferMs > kMinDeferMs && deferMs < kMaxDeferMs);
+  }
+
+  void setDefer(uint32_t deferMs) { m_deferMs = deferMs; }
+
+  void addPacket(Seq seq, Seq senderMs, uint64_t receiveMs, uint32_t payloadSize) {
+    if (!m_started) {
+      m_started = true;
+      m_baseMs = receiveMs - 1;
+      m_baseSeq = seq - 1;
+    }
+    if (isBefore(seq, m_baseSeq)) {
+      log(kLogDebug, "[warn] drop seq %u. reason: seq %u < lastSeq %u.", seq, seq, m_baseSeq);
+    } else if (receiveMs < m_baseMs) {
+      log(kLogDebug, "[warn] drop seq %u. reason: receiveTs %llu < lastRts %llu.", seq, longlong(receiveMs),
+          longlong(m_baseMs));
+    } else if (payloadSize > kMaxPayloadSize) {
+      log(kLogDebug, "[warn] drop seq %u. reason: payloadSize %u > %u.", seq, payloadSize, kMaxPayloadSize);
+    } else if (m_bySeq.size() >= kMaxPackets) {
+      log(kLogDebug, "[warn] drop seq %u. reason: seqPackets.size() %u > %u.", seq, unsigned(m_bySeq.size()),
+          kMaxPackets);
+      reset();
+    } else if (m_bySeq.try_emplace(seq, Received{senderMs, payloadSize, receiveMs}).second) {
+      m_byTime.emplace(receiveMs, seq);
+    }
+  }
+
+  // Closes the window that began where the last one ended, when it is `durationMs` long and its late packets
+  // had their time. Nothing while it isn't.
+  std::optional<PeerNetStat> calculate(uint64_t nowMs, uint32_t durationMs) {
+    if (nowMs < m_baseMs) return cancel("nowMs %llu < lastRts %llu", longlong(nowMs), longlong(m_baseMs));
+    if (durationMs < kMinDurationMs || durationMs > kMaxDurationMs) {
+      return cancel("invalid durationMs %u, supposed between [%u, %u]", durationMs, kMinDurationMs,
+                    kMaxDurationMs);
+    }
+    if (nowMs < m_baseMs + durationMs + m_deferMs) {
+      return cancel("(nowMs - lastRts) %llu ms < (durationMs + deferMs) %u ms", longlong(nowMs - m_baseMs),
+                    durationMs + m_deferMs);
+    }
+    if (m_byTime.empty()) {
+      cancel("%s", "rtsPackets.empty()");
+      reset();
+      return std::nullopt;
+    }
+    const auto first = m_byTime.lower_bound(m_baseMs);
+    if (first == m_byTime.end()) {
+      return cancel("rtsPacket.lower_bound(%llu) is null. rtsPackets.size() %u", longlong(m_baseMs),
+                    unsigned(m_byTime.size()));
+    }
+    auto last = m_byTime.lower_bound(nowMs - m_deferMs);
+    if (last == m_byTime.end()) last = std::prev(last);
+    if (last->first < first->first + kMinDurationMs) {
+      return cancel("(rtsBegin - rtsEnd) = (%llu - %llu) = %llu < %u", longlong(last->first),
+                    longlong(first->first), longlong(last->first - first->first), kMinDurationMs);
+    }
+
+    Seq endSeq = first->second;
+    for (auto packet = first; packet != std::next(last); ++packet) {
+      if (isBefore(endSeq, packet->second)) endSeq = packet->second;
+    }
+    const Seq startSeq = m_baseSeq + 1;
+    const Seq distance = endSeq - startSeq;
+    if (distance < kMinDistance || distance > kMaxPackets) {
+      return cancel("invalid seq distance (%u - %u) = %u. supposed between [%u, %u]", endSeq, startSeq,
+                    distance, kMinDistance, kMaxPackets);
+    }
+    const uint64_t startMs = first->first;
+    const uint64_t endMs = last->first;
+    m_baseMs = endMs;
+    m_baseSeq = endSeq;
+
+    const std::vector<Received> packets = takeWindow(startSeq, distance);
+    if (packets.empty()) return cancel("empty packets for seq in (%u, %u)", startSeq, endSeq);
+    if (distance == kMaxPackets) {
+      reset();
+      return std::nullopt;
+    }
+    return summarise(packets, startSeq, distance + 1u, startMs, endMs);
+  }
+
+  void reset() {
+    log(kLogDebug, "[warn] Receive Stat is to reset. Before: %d %llu %u %u %u", m_started, longlong(m_baseMs),
+        m_baseSeq, unsigned(m_bySeq.size()), unsigned(m_byTime.size()));
+    m_bySeq.clear();
+    m_byTime.clear();
+    m_started = false;
+  }
+
+ private:
+  static constexpr uint32_t kMinDeferMs = 0;
+  static constexpr uint32_t kMaxDeferMs = 10000;
+  static constexpr uint32_t kMinDurationMs = 1000;
+  static constexpr uint32_t kMaxDurationMs = 50000;
+  static constexpr uint32_t kMaxPayloadSize = 1400;
+  static constexpr uint32_t kHeaderSize = 28;
+  static constexpr uint32_t kMaxPackets = 2499;
+  static constexpr uint32_t kMinDistance = 10;
+
+  struct Received {
+    Seq senderMs;
+    uint32_t payloadSize;
+    uint64_t receiveMs;
+  };
+
+  static unsigned long long longlong(uint64_t value) { return value; }
+
+  static bool isBefore(Seq a, Seq b) {
+    return static_cast<std::make_signed_t<Seq>>(static_cast<Seq>(a - b)) < 0;
+  }
+
+  template <class... Arguments>
+  static std::nullopt_t cancel(const char* reason, Arguments... arguments) {
+    const std::string format = std::string("[warn] cancel calculate. reason: ") + reason;
+    log(kLogDebug, format.c_str(), arguments...);
+    return std::nullopt;
+  }
+
+  // The packets numbered from `startSeq` to `startSeq + distance`, in that order. They leave the statistics.
+  std::vector<Received> takeWindow(Seq startSeq, Seq distance) {
+    std::vector<Received> packets;
+    const auto take = [&](auto from, auto to) {
+      for (auto packet = from; packet != to; ++packet) packets.push_back(packet->second);
+      m_bySeq.erase(from, to);
+    };
+    const Seq endSeq = startSeq + distance;
+    if (startSeq <= endSeq) {
+      take(m_bySeq.lower_bound(startSeq), m_bySeq.upper_bound(endSeq));
+    } else {
+      take(m_bySeq.lower_bound(startSeq), m_bySeq.end());
+      take(m_bySeq.begin(), m_bySeq.upper_bound(endSeq));
+    }
+    std::erase_if(m_byTime, [&](const auto& received) {
+      return static_cast<Seq>(received.second - startSeq) <= distance;
+    });
+    return packets;
+  }
+
+  static PeerNetStat summarise(const std::vector<Received>& packets, Seq startSeq, uint32_t expected,
+                               uint64_t startMs, uint64_t endMs) {
+    std::vector<int64_t> transits;
+    uint64_t bytes = 0;
+    for (const Received& packet : packets) {
+      const Seq sentAfterMs = packet.senderMs - packets.front().senderMs;
+      transits.push_back(static_cast<int64_t>(packet.receiveMs) - static_cast<int64_t>(sentAfterMs));
+      bytes += packet.payloadSize + kHeaderSize;
+    }
+    std::sort(transits.begin(), transits.end());
+    const auto jitterAt = [&](double share) {
+      const size_t index = std::min(static_cast<size_t>(share * transits.size()), transits.size() - 1);
+      return static_cast<uint16_t>(std::min<int64_t>(transits[index] - transits.front(), UINT16_MAX));
+    };
+    const auto lossBeyond = [&](int64_t limitMs) {
+      const auto late = std::lower_bound(transits.begin(), transits.end(), transits.front() + limitMs);
+      return lossOf(expected, late - transits.begin());
+    };
+
+    PeerNetStat stat;
+    stat.window = {startSeq, static_cast<uint16_t>(expected), static_cast<uint16_t>(endMs - startMs),
+                   startMs};
+    stat.baseDelay = static_cast<uint16_t>(transits.front() - static_cast<int64_t>(startMs));
+    stat.jitter100 = jitterAt(1.0);
+    stat.jitter95 = jitterAt(0.95);
+    stat.jitter90 = jitterAt(0.9);
+    stat.jitter80 = jitterAt(0.8);
+    stat.lossOver400Ms = lossBeyond(400);
+    stat.lossOver800Ms = lossBeyond(800);
+    stat.loss = lossOf(expected, static_cast<ptrdiff_t>(packets.size()));
+    if (endMs > startMs) {
+      stat.bitrateKbps = static_cast<uint16_t>(bytes * 8 / (endMs - startMs));
+      stat.packetRate = static_cast<uint16_t>((packets.size() + 1) * 1000 / (endMs - startMs));
+    }
+    return stat;
+  }
+
+  static uint8_t lossOf(uint32_t expected, ptrdiff_t counted) {
+    return static_cast<uint8_t>(static_cast<float>(expected - counted) * 100 / static_cast<float>(expected));
+  }
+
+  uint32_t m_deferMs;
+  bool m_started = false;
+  uint64_t m_baseMs = 0;  // packets received before no longer count
+  Seq m_baseSeq = 0;      // the last of the window before
+  std::map<Seq, Received> m_bySeq;
+  std::multimap<uint64_t, Seq> m_byTime;
+};
+
+using ReceiveStat = BasicReceiveStat<uint16_t>;
+using ReceiveStat2 = BasicReceiveStat<uint32_t>;
+
+}  // namespace vocta::rtc

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <unordered_map>
+#include <vector>
+
+#include "call_engine/packet_filter.h"
+
+// What was sent in the last seconds, for receivers that ask for it again. The caches stand in the outgoing
+// filter chains and keep a copy of every packet that passes.
+namespace vocta::rtc {
+
+// The packets of one stream by their number. Memory of dropped packets is used again.
+template <class P, class Seq>
+class SentPackets {
+ public:
+  // How a cache ages, and when it last swept one of its streams.
+  struct Ageing {
+    uint64_t sweepPauseMs;
+    uint64_t maxAgeMs;
+    uint64_t lastSweepMs = 0;
+  };
+
+  void store(Seq seq, const P& packet, Ageing& ageing) {
+    constexpr size_t kMaxPayloadSize = 1500;
+    constexpr size_t kFullSize = 300;
+    if (auto old = m_packets.find(seq); old != m_packets.end()) {
+      drop(old);
+    } else if (m_packets.size() >= kFullSize) {
+      age(packet.createTimeMs, ageing);
+    }
+    if (packet.payload.size() > kMaxPayloadSize) return;
+    if (m_free.empty()) {
+      m_packets.emplace(seq, packet);
+      return;
+    }
+    auto node = std::move(m_free.back());
+    m_free.pop_back();
+    node.key() = seq;
+    node.mapped() = packet;
+    m_packets.insert(std::move(node));
+  }
+
+  const P* find(Seq seq) const {
+    const auto packet = m_packets.find(seq);
+    return packet == m_packets.end() ? nullptr : &packet->second;
+  }
+
+ private:
+  using Packets = std::unordered_map<Seq, P>;
+
+  auto drop(typename Packets::iterator packet) {
+    const auto next = std::next(packet);
+    m_free.push_back(m_packets.extract(packet));
+    return next;
+  }
+
+  // A sweep drops all that is old. Right after one it would find nothing, so a single packet makes room.
+  void age(uint64_t nowMs, Ageing& ageing) {
+    if (ageing.lastSweepMs && nowMs - ageing.lastSweepMs <= ageing.sweepPauseMs) {
+      drop(m_packets.begin());
+      return;
+    }
+    for (auto packet = m_packets.begin(); packet != m_packets.end();) {
+      packet = nowMs - packet->second.createTimeMs >= ageing.maxAgeMs ? drop(packet) : std::next(packet);
+    }
+    ageing.lastSweepMs = nowMs;
+  }
+
+  Packets m_packets;
+  std::vector<typename Packets::node_type> m_free;
+};
+
+// Audio. Silence is not worth asking for again and isn't kept.
+class RexferCache : public AudioFilter {
+ public:
+  int onAudioPacket(AudioLinkPacket& packet) override;
+  const AudioLinkPacket* find(uint16_t seq) const { return m_packets.find(seq); }
+
+ private:
+  using Packets = SentPackets<AudioLinkPacket, uint16_t>;
+
+  Packets m_packets;
+  Packets::Ageing m_ageing{.sweepPauseMs = 1000, .maxAgeMs = 3000};
+};
+
+class VideoRexferCache : public VideoFilter {
+ public:
+  int onVideoPacket(VideoLinkPacket& packet) override;
+  const VideoLinkPacket* find(uint8_t streamType, uint16_t seq) const;
+
+ private:
+  using Packets = SentPackets<VideoLinkPacket, uint16_t>;
+
+  std::array<Packets, 2> m_streams;
+  Packets::Ageing m_ageing{.sweepPauseMs = 1000, .maxAgeMs = 3000};
+};
+
+class StreamRexferCache : public StreamFilter {
+ public:
+  int onStreamMessage(StreamLinkPacket& packet) override;
+  // Never in an outgoing chain.
+  int onStreamMessageResend(StreamLinkPacket&) override { return 1; }
+  const StreamLinkPacket* find(uint16_t streamId, uint32_t seq) const;
+
+ private:
+  using Packets = SentPackets<StreamLinkPacket, uint32_t>;
+
+  std::map<uint16_t, Packets> m_streams;
+  Packets::Ageing m_ageing{.sweepPauseMs = 999, .maxAgeMs = 6000};
+};
+
+}  // namespace vocta::rtc

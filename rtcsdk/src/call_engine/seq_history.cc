@@ -1,0 +1,38 @@
+#include "call_engine/seq_history.h"
+
+#include "common/log.h"
+
+namespace vocta::rtc {
+
+void SeqHistory::houseKeep(uint64_t timeMs, bool thorough) {
+  const size_t before = m_received.size();
+  for (auto packet = m_received.begin(); packet != m_received.end();) {
+    if (packet->second <= timeMs) {
+      packet = m_received.erase(packet);
+    } else if (thorough) {
+      ++packet;
+    } else {
+      break;
+    }
+  }
+  log(kLogDebug, "house keeping: %d erased, %d left", static_cast<int>(before - m_received.size()),
+      static_cast<int>(m_received.size()));
+}
+
+std::vector<uint16_t> SeqHistory::detectLoss(int linkId, uint16_t lastSeq, uint16_t seq) const {
+  constexpr int kMaxGap = 49;
+  std::vector<uint16_t> missing;
+  const int gap = int{seq} - int{lastSeq};
+  if (lastSeq == kNone || gap == 1) return missing;
+  if (gap < 2 || gap > kMaxGap) {
+    log(kLogDebug, "[ch%d] packet out of order, last received %u, now %u", linkId, lastSeq, seq);
+    return missing;
+  }
+  log(kLogDebug, "[ch%d] packet loss detected, last received %u, now %u", linkId, lastSeq, seq);
+  for (uint16_t lost = lastSeq + 1; lost != seq; ++lost) {
+    if (!m_received.contains(lost)) missing.push_back(lost);
+  }
+  return missing;
+}
+
+}  // namespace vocta::rtc

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <unordered_map>
+#include <vector>
+
+namespace vocta::rtc {
+
+// Which packets of a stream arrived, and when.
+class SeqHistory {
+ public:
+  // What `lastSeq` is before the first packet.
+  static constexpr uint16_t kNone = 0xffff;
+
+  // True for a number that is there already; it keeps its first receive time.
+  bool insert(uint16_t seq, uint64_t receiveMs) { return !m_received.try_emplace(seq, receiveMs).second; }
+
+  // Forgets what was received until `timeMs`; without `thorough` it may stop early and leave some.
+  void houseKeep(uint64_t timeMs, bool thorough);
+
+  // The packets that a forward gap from `lastSeq` to `seq` leaves out. A gap too long to be a loss names
+  // none.
+  std::vector<uint16_t> detectLoss(int linkId, uint16_t lastSeq, uint16_t seq) const;
+
+ private:
+  std::unordered_map<uint16_t, uint64_t> m_received;
+};
+
+}  // namespace vocta::rtc

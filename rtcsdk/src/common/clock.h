@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstdint>
+
+namespace vocta::rtc {
+
+// Milliseconds on a clock that never goes back.
+uint64_t steadyMs();
+
+// Lets a test move the time by hand; null gives the real clock back.
+void setSteadyClock(uint64_t (*now)());
+
+}  // namespace vocta::rtc

@@ -1,0 +1,61 @@
+#include "common/data_stream_registry.h"
+
+#include "common/clock.h"
+#include "common/errors.h"
+
+namespace vocta::rtc {
+namespace {
+
+constexpr size_t kMaxStreams = 5;
+constexpr size_t kMaxBytes = 6144;   // of all streams in a window
+constexpr size_t kMaxMessages = 30;  // of one stream in a window
+constexpr uint64_t kWindowMs = 1000;
+
+}  // namespace
+
+void DataStreamRegistry::RateWindow::expire(uint64_t nowMs) {
+  while (!m_sent.empty() && nowMs - m_sent.front().timeMs >= kWindowMs) {
+    m_bytes -= m_sent.front().bytes;
+    m_sent.pop_front();
+  }
+}
+
+void DataStreamRegistry::RateWindow::add(uint64_t nowMs, size_t bytes) {
+  m_sent.push_back({nowMs, bytes});
+  m_bytes += bytes;
+}
+
+uint16_t DataStreamRegistry::create(bool reliable, bool ordered) {
+  std::lock_guard lock(m_lock);
+  if (m_streams.size() >= kMaxStreams) return 0;
+  const auto number = static_cast<uint16_t>(m_streams.size() + 1);
+  const uint16_t id = number | (reliable ? kReliable : 0) | (ordered ? kOrdered : 0);
+  m_streams[id];
+  return id;
+}
+
+int DataStreamRegistry::admit(uint16_t streamId, size_t length, uint32_t& sequence) {
+  std::lock_guard lock(m_lock);
+  const auto found = m_streams.find(streamId);
+  if (found == m_streams.end()) return -kErrorInvalidArgument;
+  Stream& stream = found->second;
+
+  const uint64_t now = steadyMs();
+  m_channelWindow.expire(now);
+  if (m_channelWindow.bytes() + length > kMaxBytes) return -kErrorStreamBytesExceeded;
+  // Counts even when the stream refuses the message.
+  m_channelWindow.add(now, length);
+
+  stream.window.expire(now);
+  if (stream.window.messages() >= kMaxMessages) return -kErrorTooOften;
+  stream.window.add(now, length);
+  sequence = ++stream.lastSequence;
+  return 0;
+}
+
+void DataStreamRegistry::reset() {
+  std::lock_guard lock(m_lock);
+  m_streams.clear();
+}
+
+}  // namespace vocta::rtc

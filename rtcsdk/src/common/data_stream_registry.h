@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <mutex>
+
+namespace vocta::rtc {
+
+// The data streams of an engine: gives out their ids and holds each message against the send rates. Callable
+// from any thread.
+class DataStreamRegistry {
+ public:
+  static constexpr uint16_t kReliable = 0x8000;
+  static constexpr uint16_t kOrdered = 0x4000;
+
+  // The id, flags included; 0 when all streams are taken.
+  uint16_t create(bool reliable, bool ordered);
+
+  // 0 and the message's number within its stream, or -2 unknown stream, -12 too many messages, -115 too many
+  // bytes.
+  int admit(uint16_t streamId, size_t length, uint32_t& sequence);
+
+  // At the end of a call all streams are free again.
+  void reset();
+
+ private:
+  // What was sent during the last second.
+  class RateWindow {
+   public:
+    void expire(uint64_t nowMs);
+    void add(uint64_t nowMs, size_t bytes);
+    size_t bytes() const { return m_bytes; }
+    size_t messages() const { return m_sent.size(); }
+
+   private:
+    struct Sent {
+      uint64_t timeMs;
+      size_t bytes;
+    };
+
+    std::deque<Sent> m_sent;
+    size_t m_bytes = 0;
+  };
+
+  struct Stream {
+    uint32_t lastSequence = 0;
+    RateWindow window;
+  };
+
+  std::mutex m_lock;
+  std::map<uint16_t, Stream> m_streams;
+  RateWindow m_channelWindow;
+};
+
+}  // namespace vocta::rtc

@@ -1,0 +1,153 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "context/call_services.h"
+#include "context/parameter_registry.h"
+#include "context/rtc_context.h"
+#include "context/rtc_parameters.h"
+#include "rtc/call_signals.h"
+
+namespace vocta::rtc {
+
+enum class CallState : int32_t { kIdle = 0, kCall = 1, kEchoTest = 2 };
+
+enum class ConnectionState : int32_t { kLost = 1, kConnected = 2, kAborted = 3 };
+
+// What the quality report tells of the time before the call.
+struct PreviousSessionInfo {
+  LastmileQuality lastmileQuality;
+  std::string lastSid;    // of the session that was cut off, if any
+  std::string failedSid;  // of the session that never joined, if any
+};
+
+// The server's clock, as the directory last told it.
+struct ServerTime {
+  uint64_t serverMs = 0;
+  uint64_t receivedMs = 0;  // steady clock
+};
+
+// What is known of the current call. Whoever learns something writes it here; all of it is forgotten when the
+// next session starts and when this one ends.
+struct CallSession {
+  std::string channelName;
+  std::string info;
+  std::string sessionId;
+  uint32_t channelId = 0;   // from the directory
+  uint32_t uid = 0;         // the user's own, from the application or else from a server
+  uint64_t joinTimeMs = 0;  // steady clock, when the application asked to join
+  ServerTime serverTime;
+  uint16_t linkRttMs = 0;
+  bool codecSwitchReceived = false;
+  bool roleUpgraded = false;  // from audience to broadcaster
+  int32_t countryFlag = -1;   // 1 in "CN"
+  ConnectionState connectionState = ConnectionState::kConnected;
+};
+
+// The media engine exists while somebody holds it.
+class MediaEngineRef {
+ public:
+  explicit MediaEngineRef(CallContext& context) : m_context(context) {}
+
+  void addRef();
+  void delRef();
+  // Ends the media engine whoever holds it.
+  void reset();
+
+  MediaEngineControl* get() const { return m_bridge.get(); }
+  MediaEngineControl* operator->() const { return m_bridge.get(); }
+  explicit operator bool() const { return m_bridge != nullptr; }
+
+ private:
+  CallContext& m_context;
+  int32_t m_count = 0;
+  std::unique_ptr<MediaEngineControl> m_bridge;
+};
+
+// All there is about calls: their settings, signals and state, and the services that live for one call or from one
+// call to the next. From the start of the engine to its stop, and on the engine thread, except what says "any
+// thread".
+class CallContext : public TaskContext, public IParameterHandler {
+ public:
+  // Applies the settings file of `configDirectory`.
+  CallContext(RtcContext& context, const std::string& configDirectory);
+  // Ends what still runs.
+  ~CallContext() override;
+
+  uint32_t getTaskContextId() const override { return kCallContextId; }
+
+  // The application hears of a refusal as an error event, too.
+  int joinChannel(const JoinChannelCommand& request);
+  int leaveChannel();
+  int startEchoTest();
+  int stopEchoTest();
+
+  // The "rtc." keys that act instead of store.
+  int setParameter(const char* key, const JsonValue& value) override;
+  int getParameter(const char* key, const char* arguments, JsonValue& value) override;
+
+  // Takes the role at once: servers that were asked have agreed.
+  void setClientRole(int32_t role);
+  int32_t clientRole() const { return m_clientRole; }
+  bool isLiveAudience() const;
+
+  void switchRemoteVideoStream(uint32_t uid, int streamType);
+
+  // -1 until the network was looked at; 0 disconnected, 1 LAN, 2 Wi-Fi, 3 2G, 4 3G, 5 4G.
+  int getNetworkType() const;
+  // Fills in size, frame rate and bitrate of "rtc.video.profile"; false when the profile is unknown.
+  bool getVideoProfile(VideoSettings& settings) const;
+
+  // Any thread. Whether media packets pass an observer or the encryption.
+  bool isPacketProcessingNeeded() const;
+
+  // Any thread. While at least one link of the call is joined; the call manager tells.
+  bool isJoined() const { return m_joined; }
+  void setJoined(bool joined) { m_joined = joined; }
+
+  CallState state() const { return m_state; }
+  // Whether the session is a call, of which quality is reported.
+  bool isReported() const { return m_reported; }
+  CallSession& session() { return m_session; }
+  const CallSession& session() const { return m_session; }
+  void setSessionId(std::string id) { m_session.sessionId = std::move(id); }
+  PreviousSessionInfo& previousSession() { return m_previousSession; }
+  // The directory's "app" value, which broadcasting logins carry.
+  const std::string& broadcastLogin() const { return m_broadcastLogin; }
+  void setBroadcastLogin(std::string text) { m_broadcastLogin = std::move(text); }
+
+  RtcContext& engineContext() const { return m_context; }
+  CallSignals& signals() { return m_signals; }
+  RtcParameters& parameters() { return m_parameters; }
+  const RtcParameters& parameters() const { return m_parameters; }
+  // Null outside a call or echo test.
+  ICallManager* callManager() const { return m_callManager.get(); }
+  IPeerManager* peerManager() const { return m_peerManager.get(); }
+  // Null while nobody holds the media engine.
+  MediaEngineControl* mediaEngine() const { return m_mediaEngine.get(); }
+
+ private:
+  RtcContext& m_context;
+  CallSignals m_signals;
+  RtcParameters m_parameters;
+  MediaEngineRef m_mediaEngine{*this};
+  std::unique_ptr<ILastmileTester> m_lastmileTester;
+  std::unique_ptr<IPolicyService> m_policyService;
+  std::unique_ptr<IRecordingServiceClient> m_recordingService;
+  std::unique_ptr<IPlayStreamClient> m_playStream;
+  std::unique_ptr<IPeerManager> m_peerManager;
+  std::unique_ptr<ICallManager> m_callManager;
+
+  CallState m_state = CallState::kIdle;
+  std::atomic<bool> m_joined = false;
+  bool m_reported = true;
+  int32_t m_clientRole = kAudience;
+  CallSession m_session;
+  PreviousSessionInfo m_previousSession;
+  std::string m_broadcastLogin;
+};
+
+}  // namespace vocta::rtc

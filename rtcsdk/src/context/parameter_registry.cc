@@ -1,0 +1,152 @@
+#include "context/parameter_registry.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/errors.h"
+#include "common/log.h"
+#include "context/event_notifier.h"
+
+namespace vocta::rtc {
+namespace {
+
+constexpr const char* kSecretKeys[] = {
+    "rtc.client_role",
+    "rtc.encryption.master_key",
+    "rtc.renew_channel_key",
+    "rtc.api.start_recording_service",
+    "rtc.api.stop_recording_service",
+};
+
+bool isSecret(const char* key) {
+  return std::ranges::any_of(kSecretKeys, [key](const char* secret) { return strcasecmp(key, secret) == 0; });
+}
+
+// Nobody reads secrets from a log.
+std::string textForLog(const JsonValue& parameters) {
+  JsonValue shown;
+  shown.makeObject();
+  for (JsonValue member = parameters.firstChild(); member.isValid(); member = member.nextSibling()) {
+    JsonValue value = member;
+    if (isSecret(member.key())) value.setString("***");
+    shown.addMember(member.key(), value.release());
+  }
+  return shown.toString();
+}
+
+}  // namespace
+
+ParameterRegistry::ParameterRegistry(EventNotifier& notifier) : m_notifier(notifier) {}
+
+bool ParameterRegistry::registerHandler(const std::string& key, IParameterHandler* handler) {
+  if (!handler || key.empty() || !m_handlers.try_emplace(key, handler).second) return false;
+  deliverKept(*handler, [&key](std::string_view kept) { return kept == key; });
+  return true;
+}
+
+bool ParameterRegistry::unregisterHandler(const std::string& key) {
+  return m_handlers.erase(key) > 0;
+}
+
+bool ParameterRegistry::registerPrefixHandler(const std::string& prefix, IParameterHandler* handler) {
+  if (!handler || prefix.empty() || !m_prefixHandlers.try_emplace(prefix, handler).second) return false;
+  replay(prefix);
+  return true;
+}
+
+bool ParameterRegistry::unregisterPrefixHandler(const std::string& prefix) {
+  return m_prefixHandlers.erase(prefix) > 0;
+}
+
+void ParameterRegistry::replay(const std::string& prefix) {
+  const auto handler = m_prefixHandlers.find(prefix);
+  if (handler == m_prefixHandlers.end()) return;
+  deliverKept(*handler->second, [&prefix](std::string_view kept) { return kept.starts_with(prefix); });
+}
+
+void ParameterRegistry::setParameters(const char* text, bool keepForLater, bool silent) {
+  setParameters(JsonValue(text), keepForLater, silent);
+}
+
+void ParameterRegistry::setParameters(const JsonValue& parameters, bool keepForLater, bool silent) {
+  if (!parameters.isObject()) return;
+
+  const EventNotifier::SilentScope scope(m_notifier, silent);
+  if (!silent) log(kLogInfo, "[rp] %s", textForLog(parameters).c_str());
+
+  for (JsonValue member = parameters.firstChild(); member.isValid(); member = member.nextSibling()) {
+    const char* key = member.key();
+    const int result = setParameter(key, member);
+    const bool kept = result == -kErrorNotCompleted || (result == -kErrorNotSupported && keepForLater && *key);
+    if (!kept) {
+      m_notifier.onApiCallExecuted(key, result);
+    } else if (std::strchr(key, '.')) {
+      keep(key, member);
+    }
+  }
+}
+
+int ParameterRegistry::setParameter(const char* key, const JsonValue& value) {
+  if (!*key) return -kErrorNotSupported;
+  for (IParameterHandler* handler : {exactHandler(key), m_defaultHandler, prefixHandler(key)}) {
+    const int result = handler ? handler->setParameter(key, value) : -kErrorNotSupported;
+    if (result != -kErrorNotSupported) return result;
+  }
+  return -kErrorNotSupported;
+}
+
+void ParameterRegistry::getParameters(const char* text, JsonValue& values) {
+  const JsonValue keys(text);
+  if (!keys.isArray()) return;
+
+  values.makeObject();
+  for (JsonValue element = keys.firstChild(); element.isValid(); element = element.nextSibling()) {
+    const std::string_view request = element.asString("");
+    const size_t colon = request.find(':');
+    const std::string key(request.substr(0, colon));
+    const char* arguments = colon < request.size() - 1 ? request.data() + colon + 1 : nullptr;
+    if (key.empty()) continue;
+
+    IParameterHandler* handler = exactHandler(key);
+    if (!handler) handler = prefixHandler(key);
+    if (!handler) handler = m_defaultHandler;
+    JsonValue value;
+    if (handler && handler->getParameter(key.c_str(), arguments, value) == 0) {
+      values.addMember(key.c_str(), value.release());
+    }
+  }
+}
+
+IParameterHandler* ParameterRegistry::exactHandler(const std::string& key) const {
+  const auto handler = m_handlers.find(key);
+  return handler == m_handlers.end() ? nullptr : handler->second;
+}
+
+IParameterHandler* ParameterRegistry::prefixHandler(std::string_view key) const {
+  const auto handler = std::ranges::find_if(
+      m_prefixHandlers, [key](const auto& entry) { return key.starts_with(entry.first); });
+  return handler == m_prefixHandlers.end() ? nullptr : handler->second;
+}
+
+void ParameterRegistry::keep(std::string key, JsonValue value) {
+  const auto kept = std::ranges::find(m_kept, key, &Kept::key);
+  if (kept == m_kept.end()) {
+    m_kept.push_back({std::move(key), std::move(value)});
+  } else {
+    kept->value = std::move(value);
+  }
+}
+
+void ParameterRegistry::deliverKept(IParameterHandler& handler,
+                                    const std::function<bool(std::string_view)>& matches) {
+  std::vector<Kept> kept = std::exchange(m_kept, {});
+  std::erase_if(kept, [&](const Kept& entry) {
+    return matches(entry.key) && handler.setParameter(entry.key.c_str(), entry.value) == 0;
+  });
+  // The handler may itself have set parameters that have to wait.
+  for (Kept& newer : std::exchange(m_kept, std::move(kept))) keep(std::move(newer.key), std::move(newer.value));
+}
+
+}  // namespace vocta::rtc

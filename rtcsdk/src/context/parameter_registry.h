@@ -1,0 +1,77 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "common/json_value.h"
+
+namespace vocta::rtc {
+
+class EventNotifier;
+
+// Owns settings. Both operations answer 0; -2 for a bad value; -4 for a key that the handler doesn't know; -5 when
+// its state forbids the change; or the error of a service it started.
+class IParameterHandler {
+ public:
+  // Also -20: keep the value and give it to me again when I register next.
+  virtual int setParameter(const char* key, const JsonValue& value) = 0;
+  // `arguments` is null when the request has none.
+  virtual int getParameter(const char* key, const char* arguments, JsonValue& value) = 0;
+
+ protected:
+  ~IParameterHandler() = default;
+};
+
+// Routes each setting to the handler that owns its key. A value whose handler isn't there yet can wait for it, so
+// that what is set before the call or the media engine exists still takes effect. On the engine thread only.
+class ParameterRegistry {
+ public:
+  explicit ParameterRegistry(EventNotifier& notifier);
+
+  // A key keeps its first handler: false for a second one. The handler gets at once what waits for it. It is not
+  // owned and must unregister before it ends.
+  bool registerHandler(const std::string& key, IParameterHandler* handler);
+  bool unregisterHandler(const std::string& key);
+  // For all keys that begin with the prefix.
+  bool registerPrefixHandler(const std::string& prefix, IParameterHandler* handler);
+  bool unregisterPrefixHandler(const std::string& prefix);
+  // Gives a prefix handler again what it asked to keep.
+  void replay(const std::string& prefix);
+  // Asked for whatever has no handler of its own; null removes it.
+  void setDefaultHandler(IParameterHandler* handler) { m_defaultHandler = handler; }
+
+  // Applies every member of an object, whatever becomes of the others. With `keepForLater`, a dotted key that
+  // nobody knows waits for its handler. Each result is reported to the application, unless `silent`.
+  void setParameters(const char* text, bool keepForLater, bool silent);
+  void setParameters(const JsonValue& parameters, bool keepForLater, bool silent);
+
+  // Asks for an array of "key" or "key:arguments" and answers an object of what was found. Anything but an array
+  // leaves `values` alone.
+  void getParameters(const char* text, JsonValue& values);
+
+ private:
+  using Handlers = std::unordered_map<std::string, IParameterHandler*>;
+
+  struct Kept {
+    std::string key;
+    JsonValue value;
+  };
+
+  int setParameter(const char* key, const JsonValue& value);
+  IParameterHandler* exactHandler(const std::string& key) const;
+  IParameterHandler* prefixHandler(std::string_view key) const;
+  void keep(std::string key, JsonValue value);
+  // The handler gets what `matches`; what it takes isn't kept any more.
+  void deliverKept(IParameterHandler& handler, const std::function<bool(std::string_view)>& matches);
+
+  EventNotifier& m_notifier;
+  Handlers m_handlers;
+  Handlers m_prefixHandlers;
+  IParameterHandler* m_defaultHandler = nullptr;
+  std::vector<Kept> m_kept;  // in the order in which the keys were first set
+};
+
+}  // namespace vocta::rtc

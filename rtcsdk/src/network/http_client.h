@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <memory>
+#include <string>
+
+struct evhttp_request;
+struct evhttp_uri;
+
+namespace vocta::rtc {
+
+class NetworkEngine;
+
+// One HTTP GET at a time, without TLS. Redirects 301 and 302 are followed.
+class HttpClient {
+ public:
+  // 0 for status 200; kFailed for a request without an answer; else the status.
+  using Callback = std::function<void(int result)>;
+  static constexpr int kFailed = 14;
+
+  // An empty `host` sends the host of the URL, which then stays the same through redirects.
+  HttpClient(NetworkEngine& engine, std::string url, std::string host = {});
+  ~HttpClient();
+  HttpClient(const HttpClient&) = delete;
+  HttpClient& operator=(const HttpClient&) = delete;
+
+  // Both may delete the client or start it anew.
+  void setResponseCallback(Callback onResponse);
+  // Called for each piece of the body as it arrives. Must be set before `start`.
+  void setChunkCallback(Callback onChunk);
+
+  // 0; or -14, and then nobody is called.
+  int start();
+
+  // Moves up to `size` bytes of the body received so far into `buffer`, and answers their number; -14 without a
+  // request. For use in the callbacks.
+  int readResponse(void* buffer, size_t size);
+
+ private:
+  class HttpConnection;
+
+  int request(const evhttp_uri& uri);
+
+  NetworkEngine& m_engine;
+  const std::string m_url;
+  std::string m_host;
+  Callback m_onResponse;
+  Callback m_onChunk;
+  std::unique_ptr<HttpConnection> m_connection;
+};
+
+}  // namespace vocta::rtc

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "common/signal.h"
+#include "network/dns_resolver.h"
+#include "network/network_info.h"
+#include "network/network_info_provider.h"
+
+namespace vocta::rtc {
+
+class NetworkEngine;
+
+// The first 96 bits of the IPv6 addresses through which an IPv6-only network reaches IPv4 servers.
+using Nat64Prefix = std::array<uint8_t, 12>;
+
+// Knows the current network and tells of its changes. Descriptions come from the system or the application; all
+// are applied by `update` on the engine thread.
+class NetworkMonitor {
+ public:
+  struct Environment {
+    // Resolves a host with the name servers of `info()`, for IPv6 addresses on IPv6-only networks, without any
+    // cache.
+    std::function<std::unique_ptr<DnsLookup>(const void* owner, const std::string& host, DnsCallback)>
+        resolveHost;
+    // Brings the system's new description to `update`, through the engine's command queue.
+    std::function<void(const NetworkInfo&)> onSystemChange;
+    // A host with IPv4 addresses alone: its IPv6 answers on an IPv6-only network hold the prefix.
+    std::string nat64Host;
+  };
+
+  NetworkMonitor(NetworkEngine& engine, Environment environment);
+  ~NetworkMonitor();
+  NetworkMonitor(const NetworkMonitor&) = delete;
+  NetworkMonitor& operator=(const NetworkMonitor&) = delete;
+
+  // Reads the system's description and applies it.
+  void refresh();
+  // Answers whether the network became, or is no longer, IPv6-only. Forgets the NAT64 prefix in any case.
+  bool update(const NetworkInfo& info);
+  const NetworkInfo& info() const { return m_info; }
+
+  // Of the process's monitor; null while none is known.
+  static const Nat64Prefix* getNat64Prefix();
+  // Takes the prefix from an IPv6 address that the network made for an IPv4 host. False for other texts.
+  bool learnNat64Prefix(const std::string& address);
+  // The same, but a known prefix stays.
+  void learnNat64PrefixOnce(const std::string& address);
+
+  // (IPv6-only state changed, old type, new type)
+  Signal<bool, int32_t, int32_t> networkChanged;
+  Signal<> nat64PrefixLearned;
+
+ private:
+  void lookUpNat64Prefix();
+  void onNat64Answer(int error, const std::vector<std::string>& addresses);
+
+  Environment m_environment;
+  std::unique_ptr<DnsLookup> m_nat64Lookup;
+  NetworkInfo m_info;
+  std::unique_ptr<Nat64Prefix> m_nat64Prefix;
+  NetworkInfoProvider m_provider;
+};
+
+}  // namespace vocta::rtc
