@@ -2,7 +2,7 @@
 
 #include <chrono>
 
-#include "call_engine/vocs_messages.h"
+#include "protocol/vocs_messages.h"
 
 namespace vocta::rtc::testing {
 namespace {

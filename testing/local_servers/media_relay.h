@@ -4,7 +4,7 @@
 #include <map>
 #include <set>
 
-#include "call_engine/vos_messages.h"
+#include "protocol/vos_messages.h"
 #include "local_servers/endpoint.h"
 
 namespace vocta::rtc::testing {

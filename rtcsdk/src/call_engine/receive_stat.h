@@ -10,8 +10,8 @@
 #include <type_traits>
 #include <vector>
 
-#include "call_engine/peer_net_stat.h"
 #include "common/log.h"
+#include "protocol/peer_net_stat.h"
 
 namespace vocta::rtc {
 

@@ -18,7 +18,7 @@ const VideoLinkPacket* VideoRexferCache::find(uint8_t streamType, uint16_t seq) 
   return streamType < m_streams.size() ? m_streams[streamType].find(seq) : nullptr;
 }
 
-int StreamRexferCache::onStreamMessage(StreamLinkPacket& packet) {
+int StreamRexferCache::onStreamPacket(StreamLinkPacket& packet) {
   m_streams[packet.streamId].store(packet.streamSeq, packet, m_ageing);
   return 0;
 }

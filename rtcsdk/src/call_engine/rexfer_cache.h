@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "call_engine/packet_filter.h"
+#include "protocol/link_packet.h"
 
 // What was sent in the last seconds, for receivers that ask for it again. The caches stand in the outgoing
 // filter chains and keep a copy of every packet that passes.
@@ -74,9 +74,9 @@ class SentPackets {
 };
 
 // Audio. Silence is not worth asking for again and isn't kept.
-class RexferCache : public AudioFilter {
+class RexferCache {
  public:
-  int onAudioPacket(AudioLinkPacket& packet) override;
+  int onAudioPacket(AudioLinkPacket& packet);
   const AudioLinkPacket* find(uint16_t seq) const { return m_packets.find(seq); }
 
  private:
@@ -86,9 +86,9 @@ class RexferCache : public AudioFilter {
   Packets::Ageing m_ageing{.sweepPauseMs = 1000, .maxAgeMs = 3000};
 };
 
-class VideoRexferCache : public VideoFilter {
+class VideoRexferCache {
  public:
-  int onVideoPacket(VideoLinkPacket& packet) override;
+  int onVideoPacket(VideoLinkPacket& packet);
   const VideoLinkPacket* find(uint8_t streamType, uint16_t seq) const;
 
  private:
@@ -98,11 +98,9 @@ class VideoRexferCache : public VideoFilter {
   Packets::Ageing m_ageing{.sweepPauseMs = 1000, .maxAgeMs = 3000};
 };
 
-class StreamRexferCache : public StreamFilter {
+class StreamRexferCache {
  public:
-  int onStreamMessage(StreamLinkPacket& packet) override;
-  // Never in an outgoing chain.
-  int onStreamMessageResend(StreamLinkPacket&) override { return 1; }
+  int onStreamPacket(StreamLinkPacket& packet);
   const StreamLinkPacket* find(uint16_t streamId, uint32_t seq) const;
 
  private:

@@ -3,7 +3,8 @@
 #include <cstdint>
 #include <deque>
 
-#include "call_engine/vos_messages.h"
+#include "protocol/call_events.h"
+#include "protocol/vos_messages.h"
 
 namespace vocta::rtc {
 
@@ -29,17 +30,6 @@ struct QualityLevelTracker {
   int level = kQualityUnknown;
   int value = 0;  // loss in percent
   uint64_t timeMs = 0;
-};
-
-// What one media-server link tells the call of its network, after each answer to a ping. Losses in percent.
-struct LinkQuality {
-  uint16_t rttMs = 0;
-  int txLoss = 0;
-  int rxLoss = 0;
-  int audioTxLoss = 0;
-  int audioRxLoss = 0;
-  int videoTxLoss = 0;
-  int videoRxLoss = 0;
 };
 
 // Grades the way to one media server and back, from the packets that both sides counted.

@@ -53,6 +53,23 @@ int DataStreamRegistry::admit(uint16_t streamId, size_t length, uint32_t& sequen
   return 0;
 }
 
+std::vector<DataStreamRegistry::StreamState> DataStreamRegistry::streams() const {
+  std::lock_guard lock(m_lock);
+  return states();
+}
+
+std::vector<DataStreamRegistry::StreamState> DataStreamRegistry::nextSync() {
+  std::lock_guard lock(m_lock);
+  for (auto& [id, stream] : m_streams) ++stream.syncCount;
+  return states();
+}
+
+std::vector<DataStreamRegistry::StreamState> DataStreamRegistry::states() const {
+  std::vector<StreamState> states;
+  for (const auto& [id, stream] : m_streams) states.push_back({id, stream.lastSequence, stream.syncCount});
+  return states;
+}
+
 void DataStreamRegistry::reset() {
   std::lock_guard lock(m_lock);
   m_streams.clear();

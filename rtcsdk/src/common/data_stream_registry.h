@@ -5,6 +5,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <vector>
 
 namespace vocta::rtc {
 
@@ -15,12 +16,22 @@ class DataStreamRegistry {
   static constexpr uint16_t kReliable = 0x8000;
   static constexpr uint16_t kOrdered = 0x4000;
 
+  struct StreamState {
+    uint16_t id;
+    uint32_t lastSequence;  // 0 before the first message
+    uint32_t syncCount;
+  };
+
   // The id, flags included; 0 when all streams are taken.
   uint16_t create(bool reliable, bool ordered);
 
   // 0 and the message's number within its stream, or -2 unknown stream, -12 too many messages, -115 too many
   // bytes.
   int admit(uint16_t streamId, size_t length, uint32_t& sequence);
+
+  std::vector<StreamState> streams() const;
+  // Counts one more synchronisation of each stream.
+  std::vector<StreamState> nextSync();
 
   // At the end of a call all streams are free again.
   void reset();
@@ -46,10 +57,13 @@ class DataStreamRegistry {
 
   struct Stream {
     uint32_t lastSequence = 0;
+    uint32_t syncCount = 0;
     RateWindow window;
   };
 
-  std::mutex m_lock;
+  std::vector<StreamState> states() const;
+
+  mutable std::mutex m_lock;
   std::map<uint16_t, Stream> m_streams;
   RateWindow m_channelWindow;
 };

@@ -7,34 +7,21 @@
 
 #include <array>
 #include <cerrno>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <mutex>
 #include <system_error>
 
 #include "common/log.h"
+#include "platform/host.h"
 
 namespace vocta::rtc {
 namespace {
 
 namespace fs = std::filesystem;
-
-// Nanoseconds that have passed, and that the process has computed.
-struct CpuSample {
-  uint64_t wall;
-  uint64_t cpu;
-};
-
-uint64_t nanoseconds(clockid_t clock) {
-  timespec time{};
-  clock_gettime(clock, &time);
-  return time.tv_sec * 1'000'000'000ull + time.tv_nsec;
-}
 
 std::string environment(const char* name) {
   const char* value = std::getenv(name);
@@ -78,18 +65,11 @@ std::string hardwareModel() {
 }  // namespace
 
 bool getProcessCpuUsage(int32_t& appUsage, int32_t& totalUsage) {
-  const auto sample = [] {
-    return CpuSample{nanoseconds(CLOCK_MONOTONIC), nanoseconds(CLOCK_PROCESS_CPUTIME_ID)};
-  };
   static std::mutex lock;
-  static CpuSample previous{};
-
+  static host::CpuMeter meter;
   std::lock_guard guard(lock);
-  const CpuSample now = sample();
-  const double load = static_cast<double>(now.cpu - previous.cpu) / (now.wall - previous.wall);
-  previous = now;
   appUsage = 0;
-  totalUsage = static_cast<int32_t>(load * 10'000);
+  totalUsage = meter.read().process;
   return true;
 }
 

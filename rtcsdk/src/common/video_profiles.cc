@@ -26,7 +26,7 @@ constexpr VideoProfile kProfiles[] = {
 };
 
 // Small enough to be read and written at once.
-struct CustomProfile {
+struct alignas(uint64_t) CustomProfile {
   int16_t width, height, frameRate, bitrateKbps;
 };
 std::atomic<CustomProfile> g_custom;

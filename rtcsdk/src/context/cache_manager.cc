@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <ctime>
 
+#include "common/clock.h"
 #include "common/log.h"
 #include "common/socket_address.h"
 #include "context/file_path.h"

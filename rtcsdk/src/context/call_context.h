@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "context/call_services.h"
 #include "context/parameter_registry.h"
@@ -51,20 +52,34 @@ struct CallSession {
 class MediaEngineRef {
  public:
   explicit MediaEngineRef(CallContext& context) : m_context(context) {}
+  ~MediaEngineRef() { m_bridge.reset(); }
 
   void addRef();
   void delRef();
-  // Ends the media engine whoever holds it.
-  void reset();
 
   MediaEngineControl* get() const { return m_bridge.get(); }
-  MediaEngineControl* operator->() const { return m_bridge.get(); }
-  explicit operator bool() const { return m_bridge != nullptr; }
 
  private:
   CallContext& m_context;
   int32_t m_count = 0;
   std::unique_ptr<MediaEngineControl> m_bridge;
+};
+
+// One holder of the media engine, who may ask and give up repeatedly.
+class MediaEngineHold {
+ public:
+  explicit MediaEngineHold(MediaEngineRef& engine) : m_engine(engine) {}
+
+  void take() {
+    if (!std::exchange(m_held, true)) m_engine.addRef();
+  }
+  void giveBack() {
+    if (std::exchange(m_held, false)) m_engine.delRef();
+  }
+
+ private:
+  MediaEngineRef& m_engine;
+  bool m_held = false;
 };
 
 // All there is about calls: their settings, signals and state, and the services that live for one call or from one
@@ -130,10 +145,45 @@ class CallContext : public TaskContext, public IParameterHandler {
   MediaEngineControl* mediaEngine() const { return m_mediaEngine.get(); }
 
  private:
+  void installListeners();
+  void applyConfiguration(const std::string& configDirectory);
+
+  void enterCall(CallState state, const JoinChannelCommand* request);
+  void exitCall();
+  void resetSession();
+  // Also tells the application.
+  int refuse(int error, const char* reason = nullptr);
+
+  int checkChannelProfile(int32_t profile);
+  void applyChannelProfile(int32_t profile);
+  int onClientRoleRequested(const ClientRoleChoice& choice);
+  bool applyRoleSettings(int32_t profile, int32_t role);
+  void muteLocalMedia(bool mute);
+  int checkVideoProfile(const VideoProfileChoice& choice);
+  bool resolveVideoProfile(const VideoProfileChoice& choice, VideoSettings& settings) const;
+  int checkEncryptionMode(std::string& mode) const;
+  void onVideoEnabled(bool enabled);
+  void onPreview(bool start);
+  void onLastmileTest(bool enabled);
+  void enableLastmileTest(bool enabled);
+
+  int setLogFilePath(const JsonValue& path);
+  int setLogFilterMask(const JsonValue& mask);
+  int setRemoteVideoStream(const JsonValue& choice);
+  int startRecordingService(const JsonValue& key);
+  int stopRecordingService(const JsonValue& key);
+  int queryRecordingService(const JsonValue& query);
+  int startPlayStream(const JsonValue& url);
+  int stopPlayStream(const JsonValue& stop);
+
+  // Each may use those above it until it ends.
   RtcContext& m_context;
   CallSignals m_signals;
   RtcParameters m_parameters;
   MediaEngineRef m_mediaEngine{*this};
+  MediaEngineHold m_callHold{m_mediaEngine};
+  MediaEngineHold m_previewHold{m_mediaEngine};
+  MediaEngineHold m_playStreamHold{m_mediaEngine};
   std::unique_ptr<ILastmileTester> m_lastmileTester;
   std::unique_ptr<IPolicyService> m_policyService;
   std::unique_ptr<IRecordingServiceClient> m_recordingService;

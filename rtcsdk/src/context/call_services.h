@@ -18,6 +18,7 @@
 namespace vocta::rtc {
 
 class CallContext;
+class PluginEncryption;
 class RtcContext;
 struct AudioLinkPacket;
 struct ChatEngineEventData;
@@ -247,6 +248,8 @@ struct CallServices {
   CallFactory<IRecordingServiceClient> recordingService;
   CallFactory<IPlayStreamClient> playStream;
   std::function<std::unique_ptr<IReportService>(RtcContext&)> reportService;
+  // Answers null when the named crypto library can't serve.
+  std::function<std::shared_ptr<PluginEncryption>(const char* libraryName)> encryption;
 };
 
 }  // namespace vocta::rtc

@@ -54,7 +54,7 @@ void RtcContext::start(const std::string& storageDirectory, const std::string& p
   m_storageDirectory = storageDirectory;
   m_cacheManager->load();
   m_pluginManager.reset();
-  m_pluginManager = std::make_unique<PluginManager>(m_engine, pluginDirectory);
+  m_pluginManager = std::make_unique<PluginManager>(m_engine, pluginDirectory, m_services.encryption);
 }
 
 void RtcContext::stop() {

@@ -4,8 +4,8 @@
 #include <functional>
 #include <memory>
 #include <span>
-#include <string>
 #include <string_view>
+#include <vector>
 
 #include "common/packet.h"
 #include "common/socket_address.h"
@@ -84,7 +84,7 @@ class NetworkEngine {
   std::unique_ptr<Timer> createTimer(std::function<void()> callback, uint32_t periodMs, bool repeat);
   // See UdpSocket.
   std::unique_ptr<UdpSocket> createUdpSocket(UdpSocket::ReadableCallback onReadable, int family,
-                                             std::string& localAddress, uint16_t& port, int tries);
+                                             uint16_t port, int tries);
 
   // Starts an outgoing connection, or answers null. The engine itself frees a connection once it has reported
   // end-of-file or an error; until then it is the handler's, to be freed by `close`.
@@ -100,12 +100,17 @@ class NetworkEngine {
   // The number of bytes sent, or kSendFailed with errno as the system left it.
   int sendDatagram(int descriptor, const SocketAddress& to, std::span<const uint8_t> data);
 
+  // Deletes the object when the callback that is running has returned.
+  void deleteLater(std::shared_ptr<void> object);
+
   TrafficCounters& traffic() { return m_traffic; }
   const TrafficCounters& traffic() const { return m_traffic; }
 
  private:
   event_base* m_eventBase = nullptr;
-  int m_connectionOptions;
+  const int m_connectionOptions;
+  EventPtr m_deletion;
+  std::vector<std::shared_ptr<void>> m_toDelete;
   TrafficCounters m_traffic;
 };
 

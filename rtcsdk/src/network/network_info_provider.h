@@ -6,34 +6,39 @@
 
 #include "network/network_info.h"
 #include "network/vocta_reachability.h"
+#include "platform/host.h"
 
 namespace vocta::rtc {
 
-class NetworkEngine;
-
-// Describes the host's network from what the system tells.
+// Describes the host's network from what the system tells. What it doesn't tell stays empty.
 class NetworkInfoProvider {
  public:
   using ChangeCallback = std::function<void(const NetworkInfo&)>;
 
-  explicit NetworkInfoProvider(NetworkEngine& engine);
+  explicit NetworkInfoProvider(event_base* loop) : m_loop(loop) {}
 
-  // Calls back on the engine thread with each new description.
+  static NetworkInfo read() { return describe(host::network()); }
+  static NetworkInfo describe(const host::Network& network);
+
+  // In the order of the system's interfaces, without loopback: for kNetworkWifi the addresses of "en" interfaces,
+  // for kNetworkUnknown all, for every other type those of the rest.
+  static std::vector<std::string> localAddresses(int32_t type) {
+    return localAddresses(host::network().addresses, type);
+  }
+  static std::vector<std::string> localAddresses(const std::vector<host::InterfaceAddress>& addresses,
+                                                 int32_t type);
+
+  // Calls back on the loop's thread with each new description.
   bool startNotifications(ChangeCallback onChange);
-  void stopNotifications();
-
-  // What the system doesn't tell stays empty.
-  static void read(NetworkInfo& info);
-
-  // In the order of the system's interfaces, without loopback. kNetworkWifi has the addresses of "en"
-  // interfaces, kNetworkUnknown those of all, every other type those of the rest.
-  static std::vector<std::string> localAddresses(int32_t type);
-  static std::vector<std::string> defaultGateways();
-  static std::vector<std::string> nameServers(bool ipv4);
+  void stopNotifications() { m_reachability.stopNotifier(); }
 
  private:
-  VoctaReachability m_reachability;
+  void onSystemChange();
+
+  event_base* m_loop;
+  VoctaReachability m_reachability = VoctaReachability::reachabilityForInternetConnection();
   ChangeCallback m_onChange;
+  NetworkInfo m_lastInfo;
 };
 
 }  // namespace vocta::rtc

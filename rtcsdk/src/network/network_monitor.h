@@ -4,7 +4,9 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "common/signal.h"
 #include "network/dns_resolver.h"
@@ -12,8 +14,6 @@
 #include "network/network_info_provider.h"
 
 namespace vocta::rtc {
-
-class NetworkEngine;
 
 // The first 96 bits of the IPv6 addresses through which an IPv6-only network reaches IPv4 servers.
 using Nat64Prefix = std::array<uint8_t, 12>;
@@ -33,7 +33,7 @@ class NetworkMonitor {
     std::string nat64Host;
   };
 
-  NetworkMonitor(NetworkEngine& engine, Environment environment);
+  NetworkMonitor(event_base* loop, Environment environment);
   ~NetworkMonitor();
   NetworkMonitor(const NetworkMonitor&) = delete;
   NetworkMonitor& operator=(const NetworkMonitor&) = delete;
@@ -57,12 +57,12 @@ class NetworkMonitor {
 
  private:
   void lookUpNat64Prefix();
-  void onNat64Answer(int error, const std::vector<std::string>& addresses);
+  void onNat64Answer(const std::vector<std::string>& addresses);
 
   Environment m_environment;
   std::unique_ptr<DnsLookup> m_nat64Lookup;
   NetworkInfo m_info;
-  std::unique_ptr<Nat64Prefix> m_nat64Prefix;
+  std::optional<Nat64Prefix> m_nat64Prefix;
   NetworkInfoProvider m_provider;
 };
 

@@ -9,6 +9,8 @@
 #include "common/socket_address.h"
 #include "network/network_engine.h"
 
+struct evbuffer;
+
 namespace vocta::rtc {
 
 class tcp_client;
@@ -56,8 +58,9 @@ class tcp_client : private TcpConnectHandler, private TcpConnectionHandler {
   void onWrite(bufferevent* connection) override {}
   void onEvent(bufferevent* connection, short events) override;
 
+  void readMessage(evbuffer* input, size_t length);
   void maintain();
-  void closeSilentConnection();
+  void reconnect();
   void forgetConnection();
 
   NetworkEngine& m_engine;

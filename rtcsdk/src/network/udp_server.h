@@ -5,7 +5,6 @@
 #include <functional>
 #include <memory>
 #include <span>
-#include <string_view>
 
 #include "common/packet.h"
 #include "common/socket_address.h"
@@ -29,10 +28,9 @@ class udp_server {
   udp_server(const udp_server&) = delete;
   udp_server& operator=(const udp_server&) = delete;
 
-  // False, with errno set, when no socket could be bound. The socket is always bound to every local address;
-  // the ports tried are `port` and the `tries` - 1 behind it, and 0 lets the system choose.
-  bool open(PacketCallback onPacket, int family = AF_INET, std::string_view localAddress = {},
-            uint16_t port = 0, int tries = 1);
+  // Binds to every local address, at `port` or one of the `tries` - 1 ports behind it; 0 lets the system
+  // choose. False, with errno set, when that failed.
+  bool open(PacketCallback onPacket, int family = AF_INET, uint16_t port = 0, int tries = 1);
   void close();
   bool isOpen() const { return m_socket != nullptr; }
 
@@ -43,14 +41,12 @@ class udp_server {
   // Both directions; 0, or the negated errno of the first that was refused.
   int set_socket_buffer_size(int bytes);
 
-  // Where the socket is bound; without a family when that is every address.
-  const SocketAddress& localAddress() const { return m_localAddress; }
-  uint16_t localPort() const { return m_localPort; }
+  // 0 while closed.
+  uint16_t localPort() const { return m_socket ? m_socket->localAddress().port() : 0; }
 
  private:
   void receive();
   void onReceiveError(int error);
-  // The message inside a datagram, or nothing when the datagram must be dropped.
   void onDatagram(const SocketAddress& sender, std::span<const uint8_t> datagram);
 
   NetworkEngine& m_engine;
@@ -59,8 +55,6 @@ class udp_server {
   // Shared with a running call, which may close or delete the server.
   std::shared_ptr<const PacketCallback> m_onPacket;
   std::shared_ptr<const ErrorCallback> m_onError;
-  SocketAddress m_localAddress;
-  uint16_t m_localPort = 0;
 };
 
 }  // namespace vocta::rtc

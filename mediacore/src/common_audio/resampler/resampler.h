@@ -1,10 +1,14 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
 
 namespace VoctaRTC {
+
+class ResamplerStage;
+struct ResamplerMode;
 
 // High half: mono or interleaved stereo. Low half: synchronous or asynchronous; only synchronous types can run.
 enum ResamplerType : uint8_t {
@@ -19,7 +23,7 @@ enum ResamplerType : uint8_t {
 // states carry over from block to block. Rates count in whole kHz: 44100 Hz is 44 kHz.
 class Resampler {
  public:
-  Resampler();  // refuses to Push until a Reset
+  Resampler();  // refuses to `Push` until a `Reset`
   Resampler(int in_hz, int out_hz, ResamplerType type);
   ~Resampler();
 
@@ -32,17 +36,15 @@ class Resampler {
   int Push(const int16_t* in, int in_length, int16_t* out, int out_capacity, int& out_length);
 
  private:
-  struct Mode;
-  class Stage;
-  static const Mode kModes[];
-
+  int PushMono(const int16_t* in, int in_length, int16_t* out, int out_capacity, int& out_length);
   int PushStereo(const int16_t* in, int in_length, int16_t* out, int out_capacity, int& out_length);
 
-  const Mode* mode_ = nullptr;
+  const ResamplerMode* mode_ = nullptr;
   int in_khz_ = 0;
   int out_khz_ = 0;
   ResamplerType type_ = kResamplerInvalid;
-  std::vector<std::unique_ptr<Stage>> stages_;
+  std::vector<std::unique_ptr<ResamplerStage>> stages_;
+  std::array<std::vector<int16_t>, 2> buffers_;  // between stages; of stereo, the separate channels
   std::unique_ptr<Resampler> left_;
   std::unique_ptr<Resampler> right_;
 };

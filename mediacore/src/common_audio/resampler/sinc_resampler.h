@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <vector>
 
 namespace VoctaRTC {
@@ -41,6 +42,28 @@ class SincResampler {
 
   // Forgets all input.
   void Flush();
+
+ private:
+  using KernelTable = std::array<float, kKernelStorageSize>;
+
+  void BuildWindowAndArguments();
+  void BuildKernels();
+  void LoadAt(float* r0);
+
+  double ratio_;
+  double virtual_index_ = 0;  // of the next output, in input samples from r2
+  bool primed_ = false;
+  SincResamplerCallback* const callback_;
+  const int request_frames_;
+  int block_size_ = 0;  // from r2 to r4
+  alignas(32) KernelTable kernels_;
+  KernelTable sinc_arguments_;
+  KernelTable window_;
+  std::vector<float> input_buffer_;
+  float* const r1_;
+  float* const r2_;
+  float* r0_ = nullptr;
+  float* r3_ = nullptr;
 };
 
 }  // namespace VoctaRTC

@@ -9,9 +9,9 @@
 #include <tuple>
 #include <vector>
 
-#include "call_engine/peer_net_stat.h"
-#include "call_engine/vocs_messages.h"
 #include "common/packet.h"
+#include "protocol/peer_net_stat.h"
+#include "protocol/vocs_messages.h"
 
 // What a client and the media servers say to each other. `cid` is the channel, `uid` the sender, `user`
 // another member of the channel. Media payloads are read and written in place: the bytes belong to whoever

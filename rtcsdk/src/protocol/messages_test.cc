@@ -2,9 +2,9 @@
 
 #include <string>
 
-#include "call_engine/peer_messages.h"
-#include "call_engine/vocs_messages.h"
-#include "call_engine/vos_messages.h"
+#include "protocol/peer_messages.h"
+#include "protocol/vocs_messages.h"
+#include "protocol/vos_messages.h"
 
 namespace vocta::rtc {
 namespace {

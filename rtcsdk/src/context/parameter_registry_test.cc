@@ -1,0 +1,135 @@
+#include "context/parameter_registry.h"
+
+#include <gmock/gmock.h>
+
+#include <map>
+
+#include "common/errors.h"
+#include "context/rtc_parameters.h"
+#include "context/test_context.h"
+
+namespace vocta::rtc {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class RecordingHandler : public IParameterHandler {
+ public:
+  int setParameter(const char* key, const JsonValue& value) override {
+    if (!results.contains(key)) return -kErrorNotSupported;
+    calls.push_back(std::string(key) + "=" + value.toString());
+    return results[key];
+  }
+  int getParameter(const char* key, const char* arguments, JsonValue& value) override {
+    value.setString((std::string(key) + "(" + (arguments ? arguments : "null") + ")").c_str());
+    return 0;
+  }
+
+  std::map<std::string, int> results;
+  std::vector<std::string> calls;
+};
+
+class ParameterRegistryTest : public testing::Test {
+ protected:
+  std::string get(const char* keys) {
+    JsonValue values;
+    registry.getParameters(keys, values);
+    return values.toString();
+  }
+
+  TestContext context;
+  ParameterRegistry& registry = context->parameterRegistry();
+  RecordingHandler exact, prefix, fallback;
+};
+
+TEST_F(ParameterRegistryTest, AsksTheNextHandlerOnlyWhenTheKeyIsUnknown) {
+  registry.registerHandler("che.a", &exact);
+  registry.registerPrefixHandler("che.", &prefix);
+  registry.setDefaultHandler(&fallback);
+  exact.results = {{"che.a", 0}};
+  fallback.results = {{"che.b", -kErrorRefused}};
+  prefix.results = {{"che.a", 0}, {"che.b", 0}, {"che.c", 0}};
+
+  registry.setParameters(R"({"che.a": 1, "che.b": 2, "che.c": 3, "": 4, "rtc.d": 5})", false, false);
+
+  EXPECT_THAT(exact.calls, ElementsAre("che.a=1"));
+  EXPECT_THAT(fallback.calls, ElementsAre("che.b=2"));
+  EXPECT_THAT(prefix.calls, ElementsAre("che.c=3"));
+  EXPECT_THAT(context.takeEvents(), ElementsAre("api che.a 0", "api che.b 5", "api che.c 0", "api  4", "api rtc.d 4"));
+}
+
+TEST_F(ParameterRegistryTest, KeepsDottedKeysForTheirHandler) {
+  registry.setParameters(R"({"che.a": 1, "che.b": 2, "plain": 3, "other.c": 4})", true, false);
+  registry.setParameters(R"({"che.a": 5})", true, false);
+  EXPECT_THAT(context.takeEvents(), IsEmpty());
+
+  prefix.results = {{"che.a", 0}, {"che.b", -kErrorNotInitialized}};
+  EXPECT_TRUE(registry.registerPrefixHandler("che.", &prefix));
+  EXPECT_THAT(prefix.calls, ElementsAre("che.a=5", "che.b=2"));
+  // What the handler refused waits on, as does what it wants to have again.
+  prefix.results = {{"che.b", -kErrorNotCompleted}};
+  registry.replay("che.");
+  registry.replay("che.");
+  EXPECT_THAT(prefix.calls, ElementsAre("che.a=5", "che.b=2", "che.b=2", "che.b=2"));
+
+  exact.results = {{"plain", 0}, {"other.c", 0}};
+  registry.registerHandler("plain", &exact);
+  registry.registerHandler("other.c", &exact);
+  EXPECT_FALSE(registry.registerHandler("other.c", &fallback));
+  EXPECT_THAT(exact.calls, ElementsAre("other.c=4"));
+}
+
+TEST_F(ParameterRegistryTest, GetsFromOneHandler) {
+  registry.registerHandler("che.own", &exact);
+  registry.registerPrefixHandler("che.", &prefix);
+  registry.setDefaultHandler(&fallback);
+  EXPECT_EQ(get(R"(["rtc.call_id", 5, "che.x:a:b", "che.own:", ""])"),
+            R"({"rtc.call_id":"rtc.call_id(null)","che.x":"che.x(a:b)","che.own":"che.own(null)"})");
+  EXPECT_EQ(get(R"({"rtc.call_id": 1})"), "");
+  EXPECT_EQ(get("nonsense"), "");
+}
+
+TEST_F(ParameterRegistryTest, SettingsTakeTheirOwnTypeOnly) {
+  const RtcParameters parameters(registry);
+  const struct {
+    const char* key;
+    const char* value;
+    int error;
+    const char* stored;
+  } kCases[] = {
+      {"rtc.resend", "1", 2, "true"},
+      {"rtc.resend", "false", 0, "false"},
+      {"rtc.vos_port", "70000", 0, "4464"},
+      {"rtc.audio.dtx", "1.9", 0, "1"},
+      {"rtc.audio.dtx", "\"2\"", 2, "1"},
+      {"rtc.audio.codec", "\"OPUS\"", 0, "\"OPUS\""},
+      {"rtc.vos_list", R"(["a", 1, "b"])", 0, R"(["a","b"])"},
+      {"rtc.vos_list", R"(["c"])", 0, R"(["a","b","c"])"},
+      {"rtc.vos_list", "\"d\"", 2, R"(["a","b","c"])"},
+      {"rtc.video.profile", "[40]", 2, "[30,false]"},
+      {"rtc.video.profile", "[40, 1]", 2, "[30,false]"},
+      {"rtc.video.profile", "[40, true]", 0, "[40,true]"},
+      {"rtc.client_role", R"([1, "key"])", 0, R"([1,"key"])"},
+      {"rtc.netob", R"({"a": [1]})", 0, R"({"a":[1]})"},
+      {"rtc.renew_channel_key", "5", 2, nullptr},
+      {"rtc.audio.mute_peer", R"({"uid": 5, "mute": true})", 0, nullptr},
+  };
+  for (const auto& [key, value, error, stored] : kCases) {
+    const std::string quoted = std::string("\"") + key + "\"";
+    registry.setParameters(("{" + quoted + ":" + value + "}").c_str(), true, false);
+    EXPECT_THAT(context.takeEvents(), ElementsAre("api " + std::string(key) + " " + std::to_string(error)));
+    EXPECT_EQ(get(("[" + quoted + "]").c_str()), stored ? "{" + quoted + ":" + stored + "}" : "{}") << key;
+  }
+  EXPECT_EQ(get(R"(["rtc.ice_list2"])"), "{}");
+}
+
+TEST_F(ParameterRegistryTest, SettingsTakeWhatWaitedForThem) {
+  registry.setParameters(R"({"rtc.peer.offline_period": 500, "rtc.resend": "no"})", true, true);
+  const RtcParameters parameters(registry);
+  EXPECT_EQ(parameters.network.peerOfflinePeriod(), 500);
+  EXPECT_TRUE(parameters.session.resend());
+}
+
+}  // namespace
+}  // namespace vocta::rtc

@@ -1,0 +1,85 @@
+#include "network/network_monitor.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "common/log.h"
+
+namespace vocta::rtc {
+namespace {
+
+const NetworkMonitor* g_monitor = nullptr;
+
+}  // namespace
+
+NetworkMonitor::NetworkMonitor(event_base* loop, Environment environment)
+    : m_environment(std::move(environment)), m_provider(loop) {
+  g_monitor = this;
+  m_provider.startNotifications(m_environment.onSystemChange);
+}
+
+NetworkMonitor::~NetworkMonitor() {
+  if (g_monitor == this) g_monitor = nullptr;
+}
+
+void NetworkMonitor::refresh() { update(NetworkInfoProvider::read()); }
+
+bool NetworkMonitor::update(const NetworkInfo& info) {
+  m_nat64Prefix.reset();
+  const int32_t oldType = m_info.type;
+  const bool wasIpv6Only = m_info.isIpv6Only();
+  m_info = info;
+  const bool isIpv6Only = m_info.isIpv6Only();
+  const bool ipv6OnlyChanged = isIpv6Only != wasIpv6Only;
+  if (m_info.type == oldType && !ipv6OnlyChanged) return false;
+
+  log(kLogInfo,
+      "network: '%s' -> '%s' ipv4/v6 '%s'/'%s' gw '%s'/'%s' subtype %d level %d ssid '%s' bssid '%s' rssi %d "
+      "asu %d",
+      networkTypeName(oldType), networkTypeName(m_info.type), m_info.localIpv4.c_str(), m_info.localIpv6.c_str(),
+      m_info.gatewayIpv4.c_str(), m_info.gatewayIpv6.c_str(), m_info.subtype, m_info.level, m_info.ssid.c_str(),
+      m_info.bssid.c_str(), m_info.rssi, m_info.asu);
+  m_nat64Lookup.reset();
+  if (isIpv6Only) lookUpNat64Prefix();
+  networkChanged.emit(ipv6OnlyChanged, oldType, m_info.type);
+  return ipv6OnlyChanged;
+}
+
+const Nat64Prefix* NetworkMonitor::getNat64Prefix() {
+  return g_monitor && g_monitor->m_nat64Prefix ? &*g_monitor->m_nat64Prefix : nullptr;
+}
+
+bool NetworkMonitor::learnNat64Prefix(const std::string& address) {
+  if (!isIpv6Text(address)) return false;
+  log(kLogInfo, "ipv6 from dns %s", address.c_str());
+  in6_addr parsed{};
+  inet_pton(AF_INET6, address.c_str(), &parsed);
+  std::copy_n(parsed.s6_addr, sizeof(Nat64Prefix), m_nat64Prefix.emplace().begin());
+  return true;
+}
+
+void NetworkMonitor::learnNat64PrefixOnce(const std::string& address) {
+  if (!m_nat64Prefix) learnNat64Prefix(address);
+}
+
+void NetworkMonitor::lookUpNat64Prefix() {
+  // The resolver takes no second lookup of one owner.
+  m_nat64Lookup.reset();
+  m_nat64Lookup = m_environment.resolveHost(
+      this, m_environment.nat64Host,
+      [this](int, const std::vector<std::string>& addresses) { onNat64Answer(addresses); });
+}
+
+void NetworkMonitor::onNat64Answer(const std::vector<std::string>& addresses) {
+  const bool learned =
+      std::ranges::any_of(addresses, [this](const std::string& text) { return learnNat64Prefix(text); });
+  if (learned) {
+    nat64PrefixLearned.emit();
+  } else {
+    lookUpNat64Prefix();
+  }
+}
+
+}  // namespace vocta::rtc
