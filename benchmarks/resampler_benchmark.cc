@@ -1,7 +1,7 @@
 // PushResampler beside the Speex resampler, each converting 10 ms of mono audio.
 //
-// Both are given the same stop-band: the lowest Speex quality that keeps out what lies above the lower rate's half at
-// least as well as PushResampler does. The numbers come from a sweep of sines (see the counters).
+// Both are given the same stop-band: the lowest Speex quality that keeps out what lies above the lower rate's
+// half at least as well as PushResampler does. The numbers come from a sweep of sines (see the counters).
 #include <benchmark/benchmark.h>
 #include <speex/speex_resampler.h>
 
@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int kSpeexQuality = 3;
+constexpr int kSpeexQuality = 2;
 
 std::vector<int16_t> Sine(double hz, int rate, int count) {
   std::vector<int16_t> samples(count);
@@ -78,8 +78,8 @@ void Resample(benchmark::State& state) {
     benchmark::ClobberMemory();
   }
   if (in_hz > out_hz) {
-    for (double x : {0.45, 0.5, 0.6,0.65, 0.7, 0.75,0.8, 0.9, 1.0, 1.2, 1.4})
-      state.counters["r"+std::to_string(x)] = Rejection<Converter>(in_hz, out_hz, x * out_hz);
+    for (double x : {0.45, 0.5, 0.6, 0.65, 0.7, 0.75, 0.8, 0.9, 1.0, 1.2, 1.4})
+      state.counters["r" + std::to_string(x)] = Rejection<Converter>(in_hz, out_hz, x * out_hz);
   }
 }
 

@@ -10,6 +10,7 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -107,8 +108,9 @@ void executeApiCall(benchmark::State& state) {
 BENCHMARK(executeApiCall)->UseManualTime()->Iterations(20'000);
 
 VosAudioPacket audioPacket() {
+  static const std::string payload(73, 'a');  // 100 bytes in all
   VosAudioPacket packet;
-  packet.payload.assign(73, 'a');  // 100 bytes in all
+  packet.payload = payload;
   return packet;
 }
 

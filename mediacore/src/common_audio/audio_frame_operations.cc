@@ -33,7 +33,8 @@ int AudioFrameOperations::MonoToStereo(AudioFrame* frame) {
 }
 
 void AudioFrameOperations::StereoToMono(const int16_t* src, int samples_per_channel, int16_t* dst) {
-  for (int i = 0; i < samples_per_channel; ++i) dst[i] = static_cast<int16_t>((src[2 * i] + src[2 * i + 1]) >> 1);
+  for (int i = 0; i < samples_per_channel; ++i)
+    dst[i] = static_cast<int16_t>((src[2 * i] + src[2 * i + 1]) >> 1);
 }
 
 int AudioFrameOperations::StereoToMono(AudioFrame* frame) {
@@ -49,7 +50,8 @@ void AudioFrameOperations::StereoToMono2(const int16_t* src, int samples_per_cha
 
 void AudioFrameOperations::SwapStereoChannels(AudioFrame* frame) {
   if (frame->num_channels_ != 2) return;
-  for (int i = 0; i < frame->samples_per_channel_; ++i) std::swap(frame->data_[2 * i], frame->data_[2 * i + 1]);
+  for (int i = 0; i < frame->samples_per_channel_; ++i)
+    std::swap(frame->data_[2 * i], frame->data_[2 * i + 1]);
 }
 
 void AudioFrameOperations::Mute(AudioFrame& frame) {

@@ -19,7 +19,8 @@ class BlockerCallback {
 // callback. The first blocks begin with silence, so that every chunk completes at least one block whenever
 // shift_amount <= chunk_size.
 //
-// This is for analysis: what the callback writes to its output is dropped, and ProcessChunk leaves `output` alone.
+// This is for analysis: what the callback writes to its output is dropped, and ProcessChunk leaves `output`
+// alone.
 class Blocker {
  public:
   // Copies `block_size` values of `window`. The callback must outlive the blocker.

@@ -5,8 +5,8 @@
 
 namespace VoctaRTC {
 
-// Planar samples of several channels, each cut into equal frequency bands, in one zeroed block. Channel c starts
-// at c * num_frames, its band b at b * num_frames_per_band after that.
+// Planar samples of several channels, each cut into equal frequency bands, in one zeroed block. Channel c
+// starts at c * num_frames, its band b at b * num_frames_per_band after that.
 template <typename T>
 class ChannelBuffer {
  public:
@@ -32,7 +32,8 @@ class ChannelBuffer {
   T* data() { return data_.data(); }
   const T* data() const { return data_.data(); }
 
-  // channels(band)[channel]: the same band of every channel. Band 0 of an unsplit buffer is the whole channel.
+  // channels(band)[channel]: the same band of every channel. Band 0 of an unsplit buffer is the whole
+  // channel.
   T* const* channels(size_t band = 0) { return &channels_[band * num_channels_]; }
   const T* const* channels(size_t band = 0) const { return &channels_[band * num_channels_]; }
 

@@ -5,8 +5,8 @@
 
 namespace VoctaRTC {
 
-// Finite impulse response filter over a stream: out[i] = sum of coefficients[k] * in[i - k], where `in` goes on
-// from the previous call.
+// Finite impulse response filter over a stream: out[i] = sum of coefficients[k] * in[i - k], where `in` goes
+// on from the previous call.
 class FIRFilter {
  public:
   // Null when `coefficients` is null or a length is 0.

@@ -10,15 +10,16 @@
 
 namespace VoctaRTC {
 
-// Hands the spectra of overlapping, windowed blocks of a stream to a callback. For analysis: nothing is transformed
-// back, and ProcessChunk leaves `out_chunk` alone.
+// Hands the spectra of overlapping, windowed blocks of a stream to a callback. For analysis: nothing is
+// transformed back, and ProcessChunk leaves `out_chunk` alone.
 class LappedTransform {
  public:
   class Callback {
    public:
     virtual ~Callback() = default;
-    virtual void ProcessAudioBlock(const std::complex<float>* const* in, size_t num_in_channels, size_t frames,
-                                   size_t num_out_channels, std::complex<float>* const* out) = 0;
+    virtual void ProcessAudioBlock(const std::complex<float>* const* in, size_t num_in_channels,
+                                   size_t frames, size_t num_out_channels,
+                                   std::complex<float>* const* out) = 0;
   };
 
   // `window` has `block_length` values, a power of two. The callback must outlive the transform.
@@ -47,7 +48,6 @@ class LappedTransform {
   Blocker blocker_;
   const std::unique_ptr<RealFourier> fft_;
   const size_t cplx_length_;
-  AlignedArray<float> real_buf_;
   AlignedArray<std::complex<float>> cplx_pre_;
   AlignedArray<std::complex<float>> cplx_post_;
 };

@@ -21,6 +21,10 @@ class RealFourier {
   static size_t FftLength(int order);
   static size_t ComplexLength(int order);
 
+  // Arrays at the best alignment; their values are not set.
+  static AlignedPtr<float> AllocRealBuffer(int count);
+  static AlignedPtr<std::complex<float>> AllocCplxBuffer(int count);
+
   virtual ~RealFourier() = default;
 
   // dest[k] = sum of src[t] * e^(-2 pi i k t / length). `src` and `dest` must not overlap.

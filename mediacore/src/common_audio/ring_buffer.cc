@@ -21,7 +21,8 @@ RingBuffer* Vrtc_CreateBuffer(size_t element_count, size_t element_size) {
   if (element_count == 0 || element_size == 0) return nullptr;
   auto* data = static_cast<char*>(calloc(element_count, element_size));
   if (data == nullptr) return nullptr;
-  auto* self = new (std::nothrow) RingBuffer{.element_count = element_count, .element_size = element_size, .data = data};
+  auto* self = new (std::nothrow)
+      RingBuffer{.element_count = element_count, .element_size = element_size, .data = data};
   if (self == nullptr) free(data);
   return self;
 }

@@ -5,7 +5,8 @@
 
 namespace VoctaRTC {
 
-// Finite impulse response filter whose only taps are `offset`, `offset + sparsity`, `offset + 2 * sparsity`, ...
+// Finite impulse response filter whose only taps are `offset`, `offset + sparsity`, `offset + 2 * sparsity`,
+// ...
 class SparseFIRFilter {
  public:
   SparseFIRFilter(const float* nonzero_coeffs, size_t num_nonzero_coeffs, size_t sparsity, size_t offset);

@@ -22,6 +22,7 @@ struct VideoStatsReport;
 struct VocsResult;
 struct VosAudioReceiveReport;
 struct VosSpeakerStat;
+struct VosStreamStatList;
 
 // What a media-server link tells of its login and of its loss.
 struct VosLoginResult {
@@ -41,7 +42,7 @@ struct StreamMessageError {
 };
 
 struct VideoStreamSwitchEvent {
-  enum Type : int32_t { kRequested = 1, kAnswered = 2, kFirstPacket = 3 };
+  enum Type : int32_t { kRequested = 1, kAnswered = 2, kUnanswered = 3 };
 
   Type type;
   uint32_t uid;
@@ -86,7 +87,7 @@ struct CallSignals {
   Signal<const std::shared_ptr<VideoStatsReport>&> videoStats;
   Signal<uint32_t, const LinkQuality&> vosQualityUpdated;  // link id
   Signal<const VosSpeakerStat&> speakerStat;
-  Signal<int, int> vosQualityGrade;
+  Signal<int, const VosStreamStatList&> vosQualityGrade;  // link id, what the server says of our streams
   Signal<bool, int, int> networkChanged;  // whether "IPv6 only" changed, old and new network type
   Signal<bool, uint32_t, int, int, int> firstVideoFrame;    // local, uid, width, height, elapsed ms
   Signal<uint32_t, int, int, int> firstRemoteVideoDecoded;  // uid, width, height, elapsed ms

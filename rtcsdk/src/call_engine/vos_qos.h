@@ -5,18 +5,9 @@
 
 #include "protocol/call_events.h"
 #include "protocol/vos_messages.h"
+#include "rtc/rtc_engine_event_handler.h"
 
 namespace vocta::rtc {
-
-enum NetworkQuality : int {
-  kQualityUnknown = 0,
-  kQualityExcellent = 1,
-  kQualityGood = 2,
-  kQualityPoor = 3,
-  kQualityBad = 4,
-  kQualityVeryBad = 5,
-  kQualityDown = 6,
-};
 
 const char* getNetworkQualityName(int quality);
 NetworkQuality qualityOfLoss(int lossPercent);

@@ -98,9 +98,8 @@ void AsyncTaskWorker::stop(bool wait) {
   m_thread.detach();
   if (wait) {
     log(kLogWarning,
-        "!!DEAD LOCKED detected in async task! Don't release RTC engine within its callbacks. Call "
-        "release(false) "
-        "instead, or call release(true) in a separate thread.");
+        "!!DEAD LOCKED detected in async task! Don't release RTC engine within its callbacks. "
+        "Call release(false) instead, or call release(true) in a separate thread.");
   } else {
     log(kLogInfo, "async task notify worker thread to exit and return");
   }

@@ -2,6 +2,7 @@
 
 #include <cjson/cJSON.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
@@ -124,7 +125,7 @@ TEST(JsonValueTest, Merges) {
 }
 
 TEST(JsonValueTest, LoadsFilesUpToTheirLimit) {
-  const std::string path = testing::TempDir() + "json_value_test.json";
+  const std::string path = testing::TempDir() + "json_value_test." + std::to_string(getpid());
   const auto load = [&](const std::string& text) {
     std::ofstream(path, std::ios::binary) << text;
     JsonValue value;

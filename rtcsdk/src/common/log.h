@@ -3,6 +3,10 @@
 #include <cstdint>
 #include <string>
 
+namespace vocta::media {
+class ITraceCallback;
+}
+
 // The SDK's log. All of it goes through the media engine's trace, so both libraries share one file.
 namespace vocta::rtc {
 
@@ -24,8 +28,11 @@ enum LogLevel : uint32_t {
 int openLogFile(const char* path, int maxSize);
 // Moves an open log.
 void setLogFile(const char* path, int maxSize);
+// 0, or the mask itself while the log isn't open; it counts in any case.
 int setLogFilter(uint32_t mask);
 uint32_t logFilter();
+// Receives every line too; null ends that. False while the log isn't open.
+bool setLogCallback(media::ITraceCallback* callback);
 void flushLog();
 void closeLog();
 

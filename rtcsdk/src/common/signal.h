@@ -85,6 +85,8 @@ class Signal : public SignalBase {
   }
   void operator()(Arguments... arguments) { emit(arguments...); }
 
+  size_t size() const { return m_connections.size(); }
+
   void disconnectSlot(SlotOwner* owner) override {
     for (Connection& connection : m_connections) {
       if (connection.owner == owner) connection.owner = nullptr;

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <cstdlib>
@@ -83,7 +84,7 @@ TEST(SystemInfoTest, SessionIdsAreRandomCapitals) {
 }
 
 TEST(SystemInfoTest, MakesTheCachesDirectoryAndItsNeighbour) {
-  const std::filesystem::path root = testing::TempDir() + "system_info_test";
+  const std::filesystem::path root = testing::TempDir() + "system_info_test." + std::to_string(getpid());
   setenv("XDG_CACHE_HOME", (root / "Caches").c_str(), 1);
   EXPECT_EQ(getCachesDirectory(), root / "Caches");
   EXPECT_TRUE(is_directory(root / "Caches"));

@@ -30,7 +30,8 @@ constexpr int32_t kMaxEntries = 10000;
 
 std::shared_ptr<TBufferedTransport> openFile(const std::string& path, int flags) {
   const int file = ::open(path.c_str(), flags | O_CLOEXEC, 0644);
-  return std::make_shared<TBufferedTransport>(std::make_shared<TFDTransport>(file, TFDTransport::CLOSE_ON_DESTROY));
+  return std::make_shared<TBufferedTransport>(
+      std::make_shared<TFDTransport>(file, TFDTransport::CLOSE_ON_DESTROY));
 }
 
 std::string firstOrEmpty(const std::vector<std::string>& texts) { return texts.empty() ? "" : texts.front(); }

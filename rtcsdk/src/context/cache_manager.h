@@ -9,8 +9,9 @@
 
 namespace vocta::rtc {
 
-// The small file in which the engine remembers, from one run to the next, host addresses for each network, the
-// sessions that ended badly, and the last downloaded policy. Users change the document themselves and then save.
+// The small file in which the engine remembers, from one run to the next, host addresses for each network,
+// the sessions that ended badly, and the last downloaded policy. Users change the document themselves and
+// then save.
 class CacheManager {
  public:
   explicit CacheManager(RtcContext& context) : m_context(context) {}
@@ -31,11 +32,11 @@ class CacheManager {
 
   // As `RtcContext::resolveHost`. The callback runs at once when the addresses are remembered, and never on a
   // network without a key.
-  std::unique_ptr<DnsLookup> resolve(const void* owner, const std::string& host,
-                                     DnsCallback callback);
+  std::unique_ptr<DnsLookup> resolve(const void* owner, const std::string& host, DnsCallback callback);
 
  private:
-  void store(const std::string& networkKey, const std::string& host, const std::vector<std::string>& addresses);
+  void store(const std::string& networkKey, const std::string& host,
+             const std::vector<std::string>& addresses);
 
   RtcContext& m_context;
   CacheDocument m_document;

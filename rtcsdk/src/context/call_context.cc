@@ -26,7 +26,8 @@ std::string maskAppId(std::string id) {
 }
 
 template <class Service, class Context>
-std::unique_ptr<Service> create(const std::function<std::unique_ptr<Service>(Context&)>& factory, Context& context) {
+std::unique_ptr<Service> create(const std::function<std::unique_ptr<Service>(Context&)>& factory,
+                                Context& context) {
   return factory ? factory(context) : nullptr;
 }
 
@@ -140,8 +141,9 @@ void CallContext::enterCall(CallState state, const JoinChannelCommand* request) 
     m_session.info = request->info;
     m_session.uid = request->uid;
     m_session.sessionId = generateSessionId();
-    log(kLogInfo, "***CALL BEGIN: appid:'%s' cname:'%s' info:'%s' sid:'%s'", maskAppId(m_context.appId()).c_str(),
-        m_session.channelName.c_str(), m_session.info.c_str(), m_session.sessionId.c_str());
+    log(kLogInfo, "***CALL BEGIN: appid:'%s' cname:'%s' info:'%s' sid:'%s'",
+        maskAppId(m_context.appId()).c_str(), m_session.channelName.c_str(), m_session.info.c_str(),
+        m_session.sessionId.c_str());
   }
   m_callHold.take();
   m_peerManager = create(m_context.services().peerManager, *this);
@@ -176,12 +178,12 @@ void CallContext::resetSession() {
 }
 
 bool CallContext::isLiveAudience() const {
-  return m_parameters.session.channelProfile() == kLiveBroadcasting && m_clientRole == kAudience;
+  return m_parameters.session.channelProfile() == kChannelLiveBroadcasting && m_clientRole == kRoleAudience;
 }
 
 int CallContext::checkChannelProfile(int32_t profile) {
   if (m_state == CallState::kCall) return -kErrorRefused;
-  if (profile != kCommunication && profile != kLiveBroadcasting) return -kErrorInvalidArgument;
+  if (profile != kChannelCommunication && profile != kChannelLiveBroadcasting) return -kErrorInvalidArgument;
   // The media engine's mode follows the stored value.
   m_parameters.session.channelProfile.set(profile);
   applyChannelProfile(profile);
@@ -191,11 +193,12 @@ int CallContext::checkChannelProfile(int32_t profile) {
 void CallContext::applyChannelProfile(int32_t profile) {
   VideoParameters& video = m_parameters.video;
   SessionParameters& session = m_parameters.session;
-  if (profile == kLiveBroadcasting) {
+  if (profile == kChannelLiveBroadcasting) {
     video.localMirrored.setListener([this](bool) {
       if (mediaEngine()) mediaEngine()->updateEngineMode(true);
     });
-    session.clientRole.setChecker([this](const ClientRoleChoice& choice) { return onClientRoleRequested(choice); });
+    session.clientRole.setChecker(
+        [this](const ClientRoleChoice& choice) { return onClientRoleRequested(choice); });
     session.dualStreamMode.setListener([this](bool enabled) {
       JsonValue parameters;
       parameters.makeObject();
@@ -203,7 +206,7 @@ void CallContext::applyChannelProfile(int32_t profile) {
       m_context.parameterRegistry().setParameters(parameters, true, true);
     });
     applyRoleSettings(profile, m_clientRole);
-  } else if (profile == kCommunication) {
+  } else if (profile == kChannelCommunication) {
     video.localMirrored.setListener(nullptr);
     session.clientRole.setChecker(nullptr);
     session.dualStreamMode.setListener(nullptr);
@@ -221,9 +224,9 @@ bool CallContext::applyRoleSettings(int32_t profile, int32_t role) {
   };
   constexpr int32_t kAnyRole = -1;
   static constexpr RoleSettings kSettings[] = {
-      {kLiveBroadcasting, kAudience, 1000, 1000, true},
-      {kLiveBroadcasting, kBroadcaster, 350, 350, false},
-      {kCommunication, kAnyRole, 100, 500, false},
+      {kChannelLiveBroadcasting, kRoleAudience, 1000, 1000, true},
+      {kChannelLiveBroadcasting, kRoleBroadcaster, 350, 350, false},
+      {kChannelCommunication, kAnyRole, 100, 500, false},
   };
   const auto settings = std::ranges::find_if(kSettings, [&](const RoleSettings& row) {
     return row.profile == profile && (row.role == role || row.role == kAnyRole);
@@ -256,7 +259,7 @@ int CallContext::onClientRoleRequested(const ClientRoleChoice& choice) {
     setClientRole(choice.role);
     return 0;
   }
-  if (choice.role != kBroadcaster && choice.role != kAudience) return -kErrorFailed;
+  if (choice.role != kRoleBroadcaster && choice.role != kRoleAudience) return -kErrorFailed;
   m_parameters.session.clientRole.set(choice);
   if (m_callManager) m_callManager->requestClientRoleChange();
   return 0;
@@ -269,8 +272,9 @@ void CallContext::setClientRole(int32_t role) {
     return;
   }
   const int32_t oldRole = std::exchange(m_clientRole, role);
-  m_session.roleUpgraded = m_state == CallState::kCall && role == kBroadcaster && oldRole == kAudience;
-  log(kLogInfo, "set client role to %s", role == kBroadcaster ? "broadcaster" : "audience");
+  m_session.roleUpgraded =
+      m_state == CallState::kCall && role == kRoleBroadcaster && oldRole == kRoleAudience;
+  log(kLogInfo, "set client role to %s", role == kRoleBroadcaster ? "broadcaster" : "audience");
   m_signals.clientRoleChanged(oldRole, role);
   if (mediaEngine()) mediaEngine()->updateEngineMode(false);
 }
@@ -279,7 +283,8 @@ int CallContext::checkVideoProfile(const VideoProfileChoice& choice) {
   VideoSettings settings;
   if (!resolveVideoProfile(choice, settings)) return -kErrorInvalidArgument;
   if (mediaEngine()) mediaEngine()->setVideoSettings(settings);
-  log(kLogInfo, "video profile is set to %d swap %s", choice.profile, choice.swapWidthAndHeight ? "true" : "false");
+  log(kLogInfo, "video profile is set to %d swap %s", choice.profile,
+      choice.swapWidthAndHeight ? "true" : "false");
   return 0;
 }
 
@@ -413,12 +418,14 @@ int CallContext::setRemoteVideoStream(const JsonValue& choice) {
 
 int CallContext::startRecordingService(const JsonValue& key) {
   if (!isText(key)) return -kErrorInvalidArgument;
-  return m_recordingService ? m_recordingService->startRecordingService(key.asString("")) : -kErrorNotInitialized;
+  return m_recordingService ? m_recordingService->startRecordingService(key.asString(""))
+                            : -kErrorNotInitialized;
 }
 
 int CallContext::stopRecordingService(const JsonValue& key) {
   if (!isText(key)) return -kErrorInvalidArgument;
-  return m_recordingService ? m_recordingService->stopRecordingService(key.asString("")) : -kErrorNotInitialized;
+  return m_recordingService ? m_recordingService->stopRecordingService(key.asString(""))
+                            : -kErrorNotInitialized;
 }
 
 int CallContext::queryRecordingService(const JsonValue& query) {

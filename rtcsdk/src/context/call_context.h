@@ -82,9 +82,9 @@ class MediaEngineHold {
   bool m_held = false;
 };
 
-// All there is about calls: their settings, signals and state, and the services that live for one call or from one
-// call to the next. From the start of the engine to its stop, and on the engine thread, except what says "any
-// thread".
+// All there is about calls: their settings, signals and state, and the services that live for one call or
+// from one call to the next. From the start of the engine to its stop, and on the engine thread, except what
+// says "any thread".
 class CallContext : public TaskContext, public IParameterHandler {
  public:
   // Applies the settings file of `configDirectory`.
@@ -194,7 +194,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   CallState m_state = CallState::kIdle;
   std::atomic<bool> m_joined = false;
   bool m_reported = true;
-  int32_t m_clientRole = kAudience;
+  int32_t m_clientRole = kRoleAudience;
   CallSession m_session;
   PreviousSessionInfo m_previousSession;
   std::string m_broadcastLogin;

@@ -15,13 +15,16 @@
 // it goes on as if it were switched off.
 //
 // All calls are made on the engine thread, and results are 0 or a negated error code, unless said otherwise.
+namespace vocta::media {
+struct ChatEngineEventData;
+}
+
 namespace vocta::rtc {
 
 class CallContext;
 class PluginEncryption;
 class RtcContext;
 struct AudioLinkPacket;
-struct ChatEngineEventData;
 struct JoinChannelCommand;
 struct PeerLinkPacket;
 struct RemoteStreamState;
@@ -77,7 +80,7 @@ class MediaEngineControl {
   virtual int updateEngineMode(bool force) = 0;
   virtual int muteLocalAudio(bool mute) = 0;
   virtual int muteLocalVideo(bool mute) = 0;
-  virtual int getEngineEvents(ChatEngineEventData& events) = 0;
+  virtual int getEngineEvents(media::ChatEngineEventData& events) = 0;
 };
 
 // Sees each media packet on its way between the media engine and the network and may change its payload: the
@@ -248,6 +251,9 @@ struct CallServices {
   CallFactory<IRecordingServiceClient> recordingService;
   CallFactory<IPlayStreamClient> playStream;
   std::function<std::unique_ptr<IReportService>(RtcContext&)> reportService;
+  // Sends what the user thinks of a call; a complaint has the rating -1.
+  std::function<int(RtcContext&, const std::string& callId, int32_t rating, const std::string& description)>
+      reportRating;
   // Answers null when the named crypto library can't serve.
   std::function<std::shared_ptr<PluginEncryption>(const char* libraryName)> encryption;
 };

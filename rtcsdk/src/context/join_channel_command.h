@@ -4,8 +4,8 @@
 
 namespace vocta::rtc {
 
-// The application's wish to join a channel. It travels to the engine thread as an API command, and on to all who
-// take part in the call as an argument of `CallSignals::joinChannel`.
+// The application's wish to join a channel. It travels to the engine thread as an API command, and on to all
+// who take part in the call as an argument of `CallSignals::joinChannel`.
 struct JoinChannelCommand : Message<JoinChannelCommand, 0, 3> {
   uint64_t timeMs = 0;  // steady clock, when the application asked
   std::string channelKey;

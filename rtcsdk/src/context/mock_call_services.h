@@ -22,7 +22,7 @@ struct MockMediaEngine : MediaEngineControl {
   MOCK_METHOD(int, updateEngineMode, (bool), (override));
   MOCK_METHOD(int, muteLocalAudio, (bool), (override));
   MOCK_METHOD(int, muteLocalVideo, (bool), (override));
-  MOCK_METHOD(int, getEngineEvents, (ChatEngineEventData&), (override));
+  MOCK_METHOD(int, getEngineEvents, (media::ChatEngineEventData&), (override));
 };
 
 struct MockCallManager : ICallManager {
@@ -79,7 +79,8 @@ struct MockPeerManager : IPeerManager {
   void getUserStates(std::vector<RemoteStreamState>&) override {}
   MOCK_METHOD(void, updatePeerVideoInfo, (const PeerVideoInfo&), (override));
   MOCK_METHOD(uint32_t, getPeerLinkValue, (uint32_t), (override));
-  MOCK_METHOD(bool, collectLostAudioSeqs, (const AudioLinkPacket&, uint16_t, std::set<uint16_t>&), (override));
+  MOCK_METHOD(bool, collectLostAudioSeqs, (const AudioLinkPacket&, uint16_t, std::set<uint16_t>&),
+              (override));
 };
 
 }  // namespace vocta::rtc

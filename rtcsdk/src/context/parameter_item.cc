@@ -69,7 +69,8 @@ bool readJson(const JsonValue& json, VideoProfileChoice& value) {
 
 bool readJson(const JsonValue& json, ClientRoleChoice& value) {
   const auto [role, key] = readPair(json);
-  return role.isNumber() && key.isString() && readJson(role, value.role) && readJson(key, value.permissionKey);
+  return role.isNumber() && key.isString() && readJson(role, value.role) &&
+         readJson(key, value.permissionKey);
 }
 
 JsonValue toJson(bool value) {
@@ -96,9 +97,7 @@ JsonValue toJson(const std::vector<std::string>& value) {
   return json;
 }
 
-JsonValue toJson(const JsonValue& value) {
-  return value;
-}
+JsonValue toJson(const JsonValue& value) { return value; }
 
 JsonValue toJson(const VideoProfileChoice& value) {
   JsonValue json = emptyArray();

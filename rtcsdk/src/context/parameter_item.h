@@ -11,8 +11,8 @@
 #include "common/errors.h"
 #include "context/parameter_registry.h"
 
-// The kinds of typed settings. Each setting owns one value and answers for one key of the registry, from which it
-// also takes the value that waited for it.
+// The kinds of typed settings. Each setting owns one value and answers for one key of the registry, from
+// which it also takes the value that waited for it.
 //
 // Settings change on the engine thread alone. Other threads may read numbers, flags and `empty()`.
 namespace vocta::rtc {
@@ -144,8 +144,8 @@ class ObservableParameter : public StoredParameter<T> {
   std::function<void(const T&)> m_listener;
 };
 
-// Asks its checker before each change that comes through the registry. The checker may rewrite the new value, or
-// refuse it with an error.
+// Asks its checker before each change that comes through the registry. The checker may rewrite the new value,
+// or refuse it with an error.
 template <class T>
 class CheckedParameter : public StoredParameter<T> {
  public:

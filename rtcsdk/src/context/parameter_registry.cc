@@ -47,9 +47,7 @@ bool ParameterRegistry::registerHandler(const std::string& key, IParameterHandle
   return true;
 }
 
-bool ParameterRegistry::unregisterHandler(const std::string& key) {
-  return m_handlers.erase(key) > 0;
-}
+bool ParameterRegistry::unregisterHandler(const std::string& key) { return m_handlers.erase(key) > 0; }
 
 bool ParameterRegistry::registerPrefixHandler(const std::string& prefix, IParameterHandler* handler) {
   if (!handler || prefix.empty() || !m_prefixHandlers.try_emplace(prefix, handler).second) return false;
@@ -80,7 +78,8 @@ void ParameterRegistry::setParameters(const JsonValue& parameters, bool keepForL
   for (JsonValue member = parameters.firstChild(); member.isValid(); member = member.nextSibling()) {
     const char* key = member.key();
     const int result = setParameter(key, member);
-    const bool kept = result == -kErrorNotCompleted || (result == -kErrorNotSupported && keepForLater && *key);
+    const bool kept =
+        result == -kErrorNotCompleted || (result == -kErrorNotSupported && keepForLater && *key);
     if (!kept) {
       m_notifier.onApiCallExecuted(key, result);
     } else if (std::strchr(key, '.')) {
@@ -147,7 +146,8 @@ void ParameterRegistry::deliverKept(IParameterHandler& handler,
     return matches(entry.key) && handler.setParameter(entry.key.c_str(), entry.value) == 0;
   });
   // The handler may itself have set parameters that have to wait.
-  for (Kept& newer : std::exchange(m_kept, std::move(kept))) keep(std::move(newer.key), std::move(newer.value));
+  for (Kept& newer : std::exchange(m_kept, std::move(kept)))
+    keep(std::move(newer.key), std::move(newer.value));
 }
 
 }  // namespace vocta::rtc

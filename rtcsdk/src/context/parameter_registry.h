@@ -12,8 +12,8 @@ namespace vocta::rtc {
 
 class EventNotifier;
 
-// Owns settings. Both operations answer 0; -2 for a bad value; -4 for a key that the handler doesn't know; -5 when
-// its state forbids the change; or the error of a service it started.
+// Owns settings. Both operations answer 0; -2 for a bad value; -4 for a key that the handler doesn't know; -5
+// when its state forbids the change; or the error of a service it started.
 class IParameterHandler {
  public:
   // Also -20: keep the value and give it to me again when I register next.
@@ -25,14 +25,15 @@ class IParameterHandler {
   ~IParameterHandler() = default;
 };
 
-// Routes each setting to the handler that owns its key. A value whose handler isn't there yet can wait for it, so
-// that what is set before the call or the media engine exists still takes effect. On the engine thread only.
+// Routes each setting to the handler that owns its key. A value whose handler isn't there yet can wait for
+// it, so that what is set before the call or the media engine exists still takes effect. On the engine thread
+// only.
 class ParameterRegistry {
  public:
   explicit ParameterRegistry(EventNotifier& notifier);
 
-  // A key keeps its first handler: false for a second one. The handler gets at once what waits for it. It is not
-  // owned and must unregister before it ends.
+  // A key keeps its first handler: false for a second one. The handler gets at once what waits for it. It is
+  // not owned and must unregister before it ends.
   bool registerHandler(const std::string& key, IParameterHandler* handler);
   bool unregisterHandler(const std::string& key);
   // For all keys that begin with the prefix.
@@ -48,8 +49,8 @@ class ParameterRegistry {
   void setParameters(const char* text, bool keepForLater, bool silent);
   void setParameters(const JsonValue& parameters, bool keepForLater, bool silent);
 
-  // Asks for an array of "key" or "key:arguments" and answers an object of what was found. Anything but an array
-  // leaves `values` alone.
+  // Asks for an array of "key" or "key:arguments" and answers an object of what was found. Anything but an
+  // array leaves `values` alone.
   void getParameters(const char* text, JsonValue& values);
 
  private:

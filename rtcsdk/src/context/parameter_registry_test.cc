@@ -56,7 +56,8 @@ TEST_F(ParameterRegistryTest, AsksTheNextHandlerOnlyWhenTheKeyIsUnknown) {
   EXPECT_THAT(exact.calls, ElementsAre("che.a=1"));
   EXPECT_THAT(fallback.calls, ElementsAre("che.b=2"));
   EXPECT_THAT(prefix.calls, ElementsAre("che.c=3"));
-  EXPECT_THAT(context.takeEvents(), ElementsAre("api che.a 0", "api che.b 5", "api che.c 0", "api  4", "api rtc.d 4"));
+  EXPECT_THAT(context.takeEvents(),
+              ElementsAre("api che.a 0", "api che.b 5", "api che.c 0", "api  4", "api rtc.d 4"));
 }
 
 TEST_F(ParameterRegistryTest, KeepsDottedKeysForTheirHandler) {
@@ -85,7 +86,7 @@ TEST_F(ParameterRegistryTest, GetsFromOneHandler) {
   registry.registerPrefixHandler("che.", &prefix);
   registry.setDefaultHandler(&fallback);
   EXPECT_EQ(get(R"(["rtc.call_id", 5, "che.x:a:b", "che.own:", ""])"),
-            R"({"rtc.call_id":"rtc.call_id(null)","che.x":"che.x(a:b)","che.own":"che.own(null)"})");
+            R"x({"rtc.call_id":"rtc.call_id(null)","che.x":"che.x(a:b)","che.own":"che.own(null)"})x");
   EXPECT_EQ(get(R"({"rtc.call_id": 1})"), "");
   EXPECT_EQ(get("nonsense"), "");
 }

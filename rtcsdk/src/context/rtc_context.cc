@@ -16,7 +16,8 @@ namespace vocta::rtc {
 namespace {
 
 constexpr int kEventPriorities = 4;
-// Reserved for this question: it has IPv4 addresses alone, so what an IPv6-only network answers holds its prefix.
+// Reserved for this question: it has IPv4 addresses alone, so what an IPv6-only network answers holds its
+// prefix.
 constexpr const char* kNat64Host = "ipv4only.arpa";
 
 }  // namespace

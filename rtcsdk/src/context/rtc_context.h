@@ -36,8 +36,9 @@ class TaskContext {
 
 constexpr uint32_t kCallContextId = 2;
 
-// Where the components of one engine find each other. Made by the thread that initialises the engine and ended by
-// the one that releases it; in between everything runs on the engine thread, except what says "any thread".
+// Where the components of one engine find each other. Made by the thread that initialises the engine and
+// ended by the one that releases it; in between everything runs on the engine thread, except what says "any
+// thread".
 class RtcContext {
  public:
   RtcContext(IRtcEngineEx* engine, const RtcEngineContextEx& settings, CallServices services = {});
@@ -59,8 +60,8 @@ class RtcContext {
   // The call context; null before the engine was started.
   CallContext* getTaskContext() const;
 
-  // Looks a host name up for its owner, which may have one lookup at a time. Ending the returned lookup cancels it.
-  // Null when nothing is pending: the cache answered at once, or nobody ever will.
+  // Looks a host name up for its owner, which may have one lookup at a time. Ending the returned lookup
+  // cancels it. Null when nothing is pending: the cache answered at once, or nobody ever will.
   std::unique_ptr<DnsLookup> resolveHost(const void* owner, const std::string& host, DnsCallback callback,
                                          bool useCache);
 

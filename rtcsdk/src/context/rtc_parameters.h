@@ -1,14 +1,9 @@
 #pragma once
 
 #include "context/parameter_item.h"
+#include "rtc/rtc_engine.h"
 
 namespace vocta::rtc {
-
-constexpr int32_t kCommunication = 0;  // values of "rtc.channel_profile"
-constexpr int32_t kLiveBroadcasting = 1;
-
-constexpr int32_t kBroadcaster = 1;  // client roles
-constexpr int32_t kAudience = 2;
 
 struct AudioParameters {
   ParameterRegistry& registry;
@@ -46,7 +41,8 @@ struct NetworkParameters {
 
   IntParameter connectionLostPeriod{registry, "rtc.connection_lost_period", 10000};  // ms
   IntParameter peerOfflinePeriod{registry, "rtc.peer.offline_period", 20000};        // ms, 0 or less: never
-  IntParameter channelMode{registry, "rtc.channel_mode", 0};  // 2 allows two media-server links, 3 a direct one
+  IntParameter channelMode{registry, "rtc.channel_mode",
+                           0};  // 2 allows two media-server links, 3 a direct one
   PortParameter vocsPort{registry, "rtc.vocs_port", 0};
   PortParameter vosPort{registry, "rtc.vos_port", 4001};
   ObservableBoolParameter lastmileTest{registry, "rtc.lastmile_test", false};
@@ -67,8 +63,8 @@ struct SessionParameters {
   BoolParameter compatibleMode{registry, "rtc.compatible_mode", true};
   IntParameter clientType{registry, "rtc.client_type", 1};
   IntParameter reportLevel{registry, "rtc.report_level", 20};
-  ObservableIntParameter channelProfile{registry, "rtc.channel_profile", kCommunication};
-  ClientRoleParameter clientRole{registry, "rtc.client_role", {kAudience, ""}};
+  ObservableIntParameter channelProfile{registry, "rtc.channel_profile", kChannelCommunication};
+  ClientRoleParameter clientRole{registry, "rtc.client_role", {kRoleAudience, ""}};
   ObservableBoolParameter dualStreamMode{registry, "rtc.dual_stream_mode", false};
   StringParameter encryptionMasterKey{registry, "rtc.encryption.master_key", ""};
   CheckedStringParameter encryptionMode{registry, "rtc.encryption.mode", "aes-128-xts"};

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <netinet/in.h>
 #include <sys/socket.h>
 
 #include <cstdint>
@@ -16,21 +15,18 @@ namespace vocta::rtc {
 
 class DnsResolver;
 
-// `error` is 0 or one of libevent's EVUTIL_EAI_*, then without addresses.
+// `error` is 0, or one of libevent's EVUTIL_EAI_* and then there are no addresses.
 using DnsCallback = std::function<void(int error, const std::vector<std::string>& addresses)>;
 
 struct DnsQuery {
   std::string host;
   // The only servers asked: neither the system's resolver configuration nor its hosts file is read.
   std::vector<std::string> nameServers;
-  int family = AF_INET;
-  int socketType = SOCK_STREAM;
-  int protocol = IPPROTO_TCP;
-  int flags = 0;
+  int family = AF_INET;  // of the addresses wanted, or AF_INET6
 };
 
-// Cancels its lookup when it ends, if that is still pending: its callback will not be called. Must not outlive
-// the resolver.
+// Cancels its lookup when it ends, if that is still pending: its callback will not be called. Must not
+// outlive the resolver.
 class DnsLookup {
  public:
   DnsLookup(DnsResolver& resolver, const void* owner, uint64_t id)
@@ -64,6 +60,7 @@ class DnsResolver {
   friend class DnsLookup;
   class DnsRequest;
 
+  void complete(const void* owner);
   void cancel(const void* owner, uint64_t id);
 
   std::unordered_map<const void*, std::unique_ptr<DnsRequest>> m_pending;

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 
 struct evhttp_request;
 struct evhttp_uri;
@@ -26,21 +27,25 @@ class HttpClient {
   HttpClient& operator=(const HttpClient&) = delete;
 
   // Both may delete the client or start it anew.
-  void setResponseCallback(Callback onResponse);
+  void setResponseCallback(Callback onResponse) { m_onResponse = std::move(onResponse); }
   // Called for each piece of the body as it arrives. Must be set before `start`.
-  void setChunkCallback(Callback onChunk);
+  void setChunkCallback(Callback onChunk) { m_onChunk = std::move(onChunk); }
 
-  // 0; or -14, and then nobody is called.
+  // 0; or -14, and then nobody is called. A connection that fails at once is reported before `start` returns.
   int start();
 
-  // Moves up to `size` bytes of the body received so far into `buffer`, and answers their number; -14 without a
-  // request. For use in the callbacks.
+  // Moves up to `size` bytes of the body received so far into `buffer`, and answers their number; -14 without
+  // a request. For use in the callbacks.
   int readResponse(void* buffer, size_t size);
 
  private:
-  class HttpConnection;
+  struct HttpConnection;
 
   int request(const evhttp_uri& uri);
+  void abandonConnection();
+  // Reports the answer to `callback`, unless it leads on to another place.
+  void onAnswer(evhttp_request* request, const Callback& callback);
+  bool followRedirect(evhttp_request* request);
 
   NetworkEngine& m_engine;
   const std::string m_url;

@@ -4,10 +4,8 @@
 #include <functional>
 #include <list>
 #include <memory>
-#include <span>
 #include <string>
 
-#include "common/socket_address.h"
 #include "network/event_ptr.h"
 #include "network/network_engine.h"
 #include "platform/icmp_socket.h"
@@ -40,6 +38,7 @@ class IcmpPinger {
     uint32_t maxRttMs = 0;
     uint32_t rttSum = 0;
     uint32_t rttSquareSum = 0;
+    bool isIdle = false;  // the last request could not be sent
   };
 
   struct Counters {
@@ -52,25 +51,48 @@ class IcmpPinger {
     uint64_t unknownSender = 0;
   };
 
-  // `value` is the round-trip time of a reply, the time-out of a loss, in milliseconds. The callback may add and
-  // remove targets.
+  // `value` is the round-trip time of a reply, the time-out of a loss, in milliseconds. The callback may add
+  // and remove targets.
   using ResultCallback = std::function<void(const Target& target, Status status, int32_t value)>;
 
   IcmpPinger(NetworkEngine& engine, ResultCallback onResult, uint32_t intervalMs);
   IcmpPinger(const IcmpPinger&) = delete;
   IcmpPinger& operator=(const IcmpPinger&) = delete;
 
-  // 0, or -5 when the system gives no ICMP socket.
+  enum Result : int {
+    kOk = 0,
+    kUnknownTarget = -1,
+    kOpenFailed = -5,
+    kNoSocket = -19,
+    kInvalidAddress = -22
+  };
+
+  // kOpenFailed when the system gives no ICMP socket.
   int open(std::unique_ptr<host::IcmpSocket> socket = host::IcmpSocket::open());
 
-  // Pings at once. 0; -22 for a text that is no address; -19 without a socket. A target that is already there goes
-  // on as it is.
+  // Pings at once. A target that is already there goes on as it is, but wakes when it is idle.
   int addTarget(const std::string& address);
-  // 0, or -1 when there is no such target.
   int removeTarget(const std::string& address);
-  void clear();
+  void clear() { m_targets.clear(); }
 
   const Counters& counters() const { return m_counters; }
+
+ private:
+  std::list<Target>::iterator find(const std::string& address);
+  void send(Target& target);
+  void receive();
+  void onReply(Target& target, uint64_t sendTimeMs, size_t size);
+  void onLoss(Target& target);
+  void scheduleNext(Target& target);
+
+  NetworkEngine& m_engine;
+  const ResultCallback m_onResult;
+  const uint32_t m_intervalMs;
+  const uint16_t m_identifier;
+  std::unique_ptr<host::IcmpSocket> m_socket;
+  EventPtr m_readEvent;
+  Counters m_counters;
+  std::list<Target> m_targets;  // newest first
 };
 
 }  // namespace vocta::rtc

@@ -62,9 +62,9 @@ struct TrafficCounters {
   }
 };
 
-// The one event loop of the SDK. Sockets, connections and timers are its events; all their callbacks run on the
-// thread that calls `run`, and only that thread may use the engine, but for `stop`. Whatever is made here must
-// be deleted before the engine.
+// The one event loop of the SDK. Sockets, connections and timers are its events; all their callbacks run on
+// the thread that calls `run`, and only that thread may use the engine, but for `stop`. Whatever is made here
+// must be deleted before the engine.
 class NetworkEngine {
  public:
   explicit NetworkEngine(bool threadSafe = false);

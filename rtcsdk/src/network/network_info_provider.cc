@@ -33,7 +33,8 @@ std::vector<std::string> NetworkInfoProvider::localAddresses(
     const std::vector<host::InterfaceAddress>& addresses, int32_t type) {
   std::vector<std::string> result;
   for (const auto& [interface, address] : addresses) {
-    if (interface.starts_with("lo") || !belongsToType(interface, type) || isLoopbackAddress(address)) continue;
+    if (interface.starts_with("lo") || !belongsToType(interface, type) || isLoopbackAddress(address))
+      continue;
     if (isIpv4Text(address) || isIpv6Text(address)) result.push_back(address);
   }
   return result;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "common/log.h"
+#include "network/network_engine.h"
 
 namespace vocta::rtc {
 namespace {
@@ -14,8 +15,8 @@ const NetworkMonitor* g_monitor = nullptr;
 
 }  // namespace
 
-NetworkMonitor::NetworkMonitor(event_base* loop, Environment environment)
-    : m_environment(std::move(environment)), m_provider(loop) {
+NetworkMonitor::NetworkMonitor(NetworkEngine& engine, Environment environment)
+    : m_environment(std::move(environment)), m_provider(engine.eventBase()) {
   g_monitor = this;
   m_provider.startNotifications(m_environment.onSystemChange);
 }
@@ -38,9 +39,9 @@ bool NetworkMonitor::update(const NetworkInfo& info) {
   log(kLogInfo,
       "network: '%s' -> '%s' ipv4/v6 '%s'/'%s' gw '%s'/'%s' subtype %d level %d ssid '%s' bssid '%s' rssi %d "
       "asu %d",
-      networkTypeName(oldType), networkTypeName(m_info.type), m_info.localIpv4.c_str(), m_info.localIpv6.c_str(),
-      m_info.gatewayIpv4.c_str(), m_info.gatewayIpv6.c_str(), m_info.subtype, m_info.level, m_info.ssid.c_str(),
-      m_info.bssid.c_str(), m_info.rssi, m_info.asu);
+      networkTypeName(oldType), networkTypeName(m_info.type), m_info.localIpv4.c_str(),
+      m_info.localIpv6.c_str(), m_info.gatewayIpv4.c_str(), m_info.gatewayIpv6.c_str(), m_info.subtype,
+      m_info.level, m_info.ssid.c_str(), m_info.bssid.c_str(), m_info.rssi, m_info.asu);
   m_nat64Lookup.reset();
   if (isIpv6Only) lookUpNat64Prefix();
   networkChanged.emit(ipv6OnlyChanged, oldType, m_info.type);

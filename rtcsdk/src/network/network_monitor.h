@@ -15,16 +15,18 @@
 
 namespace vocta::rtc {
 
+class NetworkEngine;
+
 // The first 96 bits of the IPv6 addresses through which an IPv6-only network reaches IPv4 servers.
 using Nat64Prefix = std::array<uint8_t, 12>;
 
-// Knows the current network and tells of its changes. Descriptions come from the system or the application; all
-// are applied by `update` on the engine thread.
+// Knows the current network and tells of its changes. Descriptions come from the system or the application;
+// all are applied by `update` on the engine thread.
 class NetworkMonitor {
  public:
   struct Environment {
-    // Resolves a host with the name servers of `info()`, for IPv6 addresses on IPv6-only networks, without any
-    // cache.
+    // Resolves a host with the name servers of `info()`, for IPv6 addresses on IPv6-only networks, without
+    // any cache.
     std::function<std::unique_ptr<DnsLookup>(const void* owner, const std::string& host, DnsCallback)>
         resolveHost;
     // Brings the system's new description to `update`, through the engine's command queue.
@@ -33,7 +35,7 @@ class NetworkMonitor {
     std::string nat64Host;
   };
 
-  NetworkMonitor(event_base* loop, Environment environment);
+  NetworkMonitor(NetworkEngine& engine, Environment environment);
   ~NetworkMonitor();
   NetworkMonitor(const NetworkMonitor&) = delete;
   NetworkMonitor& operator=(const NetworkMonitor&) = delete;

@@ -149,7 +149,8 @@ void tcp_client::maintain() {
   if (m_stopped) {
     log(kLogInfo, "TCP connection to %s stopped", address_text().c_str());
   } else if (m_timeoutEnabled && now - m_lastActivity > kTimeoutSeconds) {
-    log(kLogWarning, "TCP connection to %s timeout since %u now %u", address_text().c_str(), m_lastActivity, now);
+    log(kLogWarning, "TCP connection to %s timeout since %u now %u", address_text().c_str(), m_lastActivity,
+        now);
     reconnect();
   }
 }

@@ -8,8 +8,8 @@
 
 namespace vocta::rtc {
 
-// Calls back on the engine thread. A repeating timer runs from its creation, first after one period; a one-shot
-// timer waits for `restart`. The callback may restart, cancel and delete its own timer.
+// Calls back on the engine thread. A repeating timer runs from its creation, first after one period; a
+// one-shot timer waits for `restart`. The callback may restart, cancel and delete its own timer.
 class Timer {
  public:
   Timer(std::function<void()> callback, event_base* loop, uint32_t periodMs, bool repeat);

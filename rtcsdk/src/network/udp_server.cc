@@ -64,8 +64,8 @@ int udp_server::set_socket_buffer_size(int bytes) {
     const int descriptor = m_socket ? m_socket->descriptor() : -1;
     if (setsockopt(descriptor, SOL_SOCKET, buffer.option, &bytes, sizeof bytes) == 0) continue;
     const int error = errno;
-    log(kLogError, "set_socket_buffer_size error: setsockopt %s buffer to %d, err=%d '%s'", buffer.name, bytes,
-        error, getErrorString(error).c_str());
+    log(kLogError, "set_socket_buffer_size error: setsockopt %s buffer to %d, err=%d '%s'", buffer.name,
+        bytes, error, getErrorString(error).c_str());
     return -error;
   }
   return 0;
@@ -84,8 +84,8 @@ void udp_server::receive() {
 }
 
 void udp_server::onReceiveError(int error) {
-  log(kLogWarning, "failed to receive data on udp %p, err=%d '%s'. socket closed", static_cast<void*>(this), error,
-      getErrorString(error).c_str());
+  log(kLogWarning, "failed to receive data on udp %p, err=%d '%s'. socket closed", static_cast<void*>(this),
+      error, getErrorString(error).c_str());
   if (const auto onError = m_onError; *onError) {
     (*onError)(*this, error);
   } else {

@@ -38,7 +38,8 @@ bool VoctaReachability::startNotifier(event_base* loop, NetworkChangeNotificatio
   if (descriptor < 0) return false;
   const auto onReadable = [](evutil_socket_t descriptor, short, void* self) {
     const auto* reachability = static_cast<const VoctaReachability*>(self);
-    if (host::takeNetworkChanges(descriptor)) reachability->m_onChange(reachability->currentReachabilityStatus());
+    if (host::takeNetworkChanges(descriptor))
+      reachability->m_onChange(reachability->currentReachabilityStatus());
   };
   m_onChange = std::move(onChange);
   m_changeEvent.reset(event_new(loop, descriptor, EV_READ | EV_PERSIST, onReadable, this));

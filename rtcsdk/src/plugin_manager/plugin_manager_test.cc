@@ -1,18 +1,18 @@
 #include "plugin_manager/plugin_manager.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 
+#include "plugin_manager/plugin_encryption.h"
 #include "plugin_manager/symbol_loader.h"
+#include "rtc/rtc_engine.h"
 
 namespace vocta::rtc {
-
-class PluginEncryption {};
-
 namespace {
 
 namespace fs = std::filesystem;
@@ -32,7 +32,8 @@ class PluginManagerTest : public testing::Test {
     return {std::istreambuf_iterator<char>(file), {}};
   }
 
-  const fs::path directory = fs::path(testing::TempDir()) / "plugin_manager_test";
+  const fs::path directory =
+      fs::path(testing::TempDir()) / ("plugin_manager_test." + std::to_string(getpid()));
   const fs::path calls = directory / "calls";
 };
 
@@ -56,7 +57,8 @@ TEST_F(PluginManagerTest, ARefusingPluginIsNotUnloaded) {
 
 TEST_F(PluginManagerTest, TakesTheFirstCryptoLibraryThatServes) {
   std::vector<std::string> asked;
-  const auto encryption = std::make_shared<PluginEncryption>();
+  const std::shared_ptr<PluginEncryption> encryption = PluginEncryption::load("");
+  ASSERT_TRUE(encryption);
   const PluginManager manager(nullptr, "", [&](const char* library) {
     asked.emplace_back(library);
     return asked.size() == 2 ? encryption : nullptr;

@@ -11,6 +11,7 @@
 #include <string_view>
 
 #include "common/log.h"
+#include "rtc/rtc_engine.h"
 
 namespace vocta::rtc {
 namespace {
@@ -71,6 +72,8 @@ std::string ownDirectory() {
 }
 
 }  // namespace
+
+bool hasSymbolLoader() { return g_loader != nullptr; }
 
 void* findSymbol(void* library, const char* name) {
   if (const VoctaSymbolLoader loader = g_loader) return loader(name);

@@ -41,4 +41,12 @@ struct LinkQuality {
   int videoRxLoss = 0;
 };
 
+// How the device itself copes with the call, each from 1 (excellent) to 6 (down), 0 when unknown.
+struct EndpointQuality {
+  uint32_t recording = 0;
+  uint32_t playout = 0;
+  uint32_t throughput = 0;
+  uint32_t cpu = 0;
+};
+
 }  // namespace vocta::rtc

@@ -102,9 +102,9 @@ TEST(MessagesTest, StatisticsKeepTheirWidths) {
 
   VosStreamStatList streams;
   streams.streams.resize(2);
-  streams.streams[1].e = 77;
+  streams.streams[1].sustainableKbps = 77;
   EXPECT_EQ(packed(streams).size() / 2, 6 + 9 + 2 + 2 * 17u);
-  EXPECT_EQ(readBack(streams).streams[1].e, 77);
+  EXPECT_EQ(readBack(streams).streams[1].sustainableKbps, 77);
   EXPECT_EQ(packed(VosVideoStateReport()).size() / 2, 24u);
 }
 

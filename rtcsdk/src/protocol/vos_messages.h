@@ -381,23 +381,21 @@ struct VosSpeakerStat : Message<VosSpeakerStat, kMediaService, 21> {
   static auto fields(auto& m) { return std::tie(m.unused, m.user, m.stat); }
 };
 
+// How the server receives one of our streams. It tells loss and rates last; what it says before is not used.
 struct StreamStat {
-  uint16_t a = 0;
-  std::array<uint16_t, 5> b{};
-  uint8_t c = 0;
-  uint16_t d = 0;
-  uint16_t e = 0;
+  std::array<uint8_t, 12> unused{};
+  uint8_t loss = 0;
+  uint16_t receivedKbps = 0;
+  uint16_t sustainableKbps = 0;
 
-  static auto fields(auto& m) { return std::tie(m.a, m.b[0], m.b[1], m.b[2], m.b[3], m.b[4], m.c, m.d, m.e); }
+  static auto fields(auto& m) { return std::tie(m.unused, m.loss, m.receivedKbps, m.sustainableKbps); }
 };
 
 struct VosStreamStatList : Message<VosStreamStatList, kMediaService, 102> {
-  uint32_t a = 0;
-  uint32_t b = 0;
-  uint8_t c = 0;
+  std::array<uint8_t, 9> unused{};
   std::vector<StreamStat> streams;
 
-  static auto fields(auto& m) { return std::tie(m.a, m.b, m.c, m.streams); }
+  static auto fields(auto& m) { return std::tie(m.unused, m.streams); }
 };
 
 // How the media engine receives one user's audio.

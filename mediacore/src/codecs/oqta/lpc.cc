@@ -40,7 +40,7 @@ int64_t EvaluateCosines(const int64_t* c_Q16, int half, int64_t x_Q12) {
     after = next;
     next = value;
   }
-  return c_Q16[0] + ((next * x_Q12) >> 13) - after;
+  return c_Q16[0] + ((next * x_Q12) >> 12) - 2 * after;
 }
 
 // The two symmetric halves of the filter, as sums of cosines. Their zeros take turns on the frequency axis.
@@ -98,8 +98,10 @@ bool FindZeros(std::span<int32_t> nlsf_Q15, const CosinePolynomials& polynomials
     low_Q15 += rise ? static_cast<int32_t>(-low_value * (high_Q15 - low_Q15) / rise) : 0;
     nlsf_Q15[found++] = std::min(low_Q15, 32767);
     if (found == nlsf_Q15.size()) return true;
-    // The next zero belongs to the other half; its sign just above this one follows from how many are passed.
-    low_value = ((found + 1) / 2) % 2 ? -1 : 1;
+    // The next zero belongs to the other half, whose sign here follows from how many of its zeros are passed.
+    const auto& other = found % 2 ? polynomials.difference_Q16 : polynomials.sum_Q16;
+    const int64_t value = EvaluateCosines(other.data(), half, DoubledCosine_Q20(low_Q15) >> 8);
+    low_value = (found / 2) % 2 ? std::min<int64_t>(value, -1) : std::max<int64_t>(value, 1);
   }
   return false;
 }

@@ -143,13 +143,14 @@ extern const int32_t sigm_slope_Q10[6];
 inline constexpr int kDownFirTaps = 16;           // of each phase
 inline constexpr int kInterpolationPhases = 144;  // of a sample
 
-extern const int16_t OQTA_resampler_down2_0;
-extern const int16_t OQTA_resampler_down2_1;
-extern const int16_t OQTA_resampler_up2_lq_0;
-extern const int16_t OQTA_resampler_up2_lq_1;
-extern const int16_t OQTA_resampler_up2_hq_0[2];
-extern const int16_t OQTA_resampler_up2_hq_1[2];
-extern const int16_t OQTA_resampler_up2_hq_notch;
+// All-pass coefficients, Q16.
+extern const int32_t OQTA_resampler_down2_0;
+extern const int32_t OQTA_resampler_down2_1;
+extern const int32_t OQTA_resampler_up2_lq_0;
+extern const int32_t OQTA_resampler_up2_lq_1;
+extern const int32_t OQTA_resampler_up2_hq_0[2];
+extern const int32_t OQTA_resampler_up2_hq_1[2];
+extern const int32_t OQTA_resampler_up2_hq_notch;
 // Two coefficients of the AR2 section (Q14), then the taps of each phase (Q15).
 extern const int16_t OQTA_Resampler_3_4_COEFS[2 + 3 * kDownFirTaps];
 extern const int16_t OQTA_Resampler_2_3_COEFS[2 + 2 * kDownFirTaps];
@@ -158,7 +159,7 @@ extern const int16_t OQTA_Resampler_3_8_COEFS[2 + 3 * kDownFirTaps];
 extern const int16_t OQTA_Resampler_1_3_COEFS[2 + kDownFirTaps];
 extern const int16_t OQTA_Resampler_2_3_COEFS_LQ[2 + 2 * 4];
 extern const int16_t OQTA_Resampler_1_3_COEFS_LQ[2 + 6];
-// Two second-order sections {b1, a1, a2} (Q14) and their common gain (Q16).
+// Two second-order sections {b1, a1, a2} (Q14) and their common gain (Q15).
 extern const int16_t OQTA_Resampler_320_441_ARMA4_COEFS[7];
 extern const int16_t OQTA_Resampler_240_441_ARMA4_COEFS[7];
 extern const int16_t OQTA_Resampler_160_441_ARMA4_COEFS[7];

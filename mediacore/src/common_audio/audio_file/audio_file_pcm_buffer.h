@@ -5,8 +5,8 @@
 
 namespace VoctaRTC {
 
-// First-in first-out buffer of samples that grows when it must: it stands between the 10 ms blocks of the engine and
-// the blocks of a file.
+// First-in first-out buffer of samples that grows when it must: it stands between the 10 ms blocks of the
+// engine and the blocks of a file.
 class AudioFilePCMBuffer {
  public:
   explicit AudioFilePCMBuffer(unsigned capacity);

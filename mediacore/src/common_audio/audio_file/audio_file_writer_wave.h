@@ -7,8 +7,8 @@
 
 namespace VoctaRTC {
 
-// Records WAV. The sizes in the header are brought up to date while recording, so a file that was never closed can
-// still be played up to the last update.
+// Records WAV. The sizes in the header are brought up to date while recording, so a file that was never
+// closed can still be played up to the last update.
 class AudioFileWriterWave : public AudioFileWriter {
  public:
   explicit AudioFileWriterWave(int header_update_interval_ms = 4000);

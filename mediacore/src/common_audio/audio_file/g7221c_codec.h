@@ -4,8 +4,8 @@
 
 namespace VoctaRTC {
 
-// The functions of the G.722.1 Annex C codec that the audio files use. Codecs are built on this module, so whoever opens
-// such a file hands them over.
+// The functions of the G.722.1 Annex C codec that the audio files use. Codecs are built on this module, so
+// whoever opens such a file hands them over.
 struct G7221cCodec {
   // All but Encode and Decode return 0 or more on success. Frames are 20 ms at 32 kHz, 640 samples.
   int (*create_encoder)(void** instance);

@@ -8,15 +8,15 @@ namespace VoctaRTC {
 
 class PushSincResampler;
 
-// Resamples 10 ms blocks of mono or interleaved stereo audio between any two rates, with a constant delay of 16
-// input samples. Equal rates are copied without delay.
+// Resamples 10 ms blocks of mono or interleaved stereo audio between any two rates, with a constant delay of
+// 16 input samples. Equal rates are copied without delay.
 class PushResampler {
  public:
   PushResampler();
   virtual ~PushResampler();
 
-  // Restarts the resampler when a value has changed. 0, or -1 for values that it can't serve: source rates start
-  // at 3200 Hz.
+  // Restarts the resampler when a value has changed. 0, or -1 for values that it can't serve: source rates
+  // start at 3200 Hz.
   int InitializeIfNeeded(int src_hz, int dst_hz, int channels);
 
   // `src_length` counts the samples of all channels and must be exactly 10 ms. Returns the number of samples

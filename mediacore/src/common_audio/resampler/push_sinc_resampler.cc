@@ -15,8 +15,8 @@ int PushSincResampler::Resample(const int16_t* source, int source_length, int16_
                                 int destination_capacity) {
   source_ = source;
   source_available_ = source_length;
-  // Uses up the first load, which is silence. From here on each call needs exactly one more, and the delay is half a
-  // kernel.
+  // Uses up the first load, which is silence. From here on each call needs exactly one more, and the delay is
+  // half a kernel.
   if (first_pass_) resampler_.Resample(resampler_.ChunkSize(), float_buffer_.data());
   resampler_.Resample(destination_frames_, float_buffer_.data());
   FloatS16ToS16(float_buffer_.data(), destination_frames_, destination);

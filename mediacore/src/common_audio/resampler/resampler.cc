@@ -58,12 +58,18 @@ std::unique_ptr<ResamplerStage> Make() {
 
 constexpr auto kUp2 = Make<ByTwo<VrtcSpl_UpsampleBy2, 1, 2>>;
 constexpr auto kDown2 = Make<ByTwo<VrtcSpl_DownsampleBy2, 2, 1>>;
-constexpr auto k16To48 = Make<FixedRates<VrtcSpl_Resample16khzTo48khzState, VrtcSpl_Resample16khzTo48khz, 160, 480>>;
-constexpr auto k48To16 = Make<FixedRates<VrtcSpl_Resample48khzTo16khzState, VrtcSpl_Resample48khzTo16khz, 480, 160>>;
-constexpr auto k8To22 = Make<FixedRates<VrtcSpl_Resample8khzTo22khzState, VrtcSpl_Resample8khzTo22khz, 80, 220>>;
-constexpr auto k16To22 = Make<FixedRates<VrtcSpl_Resample16khzTo22khzState, VrtcSpl_Resample16khzTo22khz, 160, 220>>;
-constexpr auto k22To8 = Make<FixedRates<VrtcSpl_Resample22khzTo8khzState, VrtcSpl_Resample22khzTo8khz, 220, 80>>;
-constexpr auto k22To16 = Make<FixedRates<VrtcSpl_Resample22khzTo16khzState, VrtcSpl_Resample22khzTo16khz, 220, 160>>;
+constexpr auto k16To48 =
+    Make<FixedRates<VrtcSpl_Resample16khzTo48khzState, VrtcSpl_Resample16khzTo48khz, 160, 480>>;
+constexpr auto k48To16 =
+    Make<FixedRates<VrtcSpl_Resample48khzTo16khzState, VrtcSpl_Resample48khzTo16khz, 480, 160>>;
+constexpr auto k8To22 =
+    Make<FixedRates<VrtcSpl_Resample8khzTo22khzState, VrtcSpl_Resample8khzTo22khz, 80, 220>>;
+constexpr auto k16To22 =
+    Make<FixedRates<VrtcSpl_Resample16khzTo22khzState, VrtcSpl_Resample16khzTo22khz, 160, 220>>;
+constexpr auto k22To8 =
+    Make<FixedRates<VrtcSpl_Resample22khzTo8khzState, VrtcSpl_Resample22khzTo8khz, 220, 80>>;
+constexpr auto k22To16 =
+    Make<FixedRates<VrtcSpl_Resample22khzTo16khzState, VrtcSpl_Resample22khzTo16khz, 220, 160>>;
 
 }  // namespace
 

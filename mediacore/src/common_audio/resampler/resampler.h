@@ -10,7 +10,8 @@ namespace VoctaRTC {
 class ResamplerStage;
 struct ResamplerMode;
 
-// High half: mono or interleaved stereo. Low half: synchronous or asynchronous; only synchronous types can run.
+// High half: mono or interleaved stereo. Low half: synchronous or asynchronous; only synchronous types can
+// run.
 enum ResamplerType : uint8_t {
   kResamplerSynchronous = 0x10,
   kResamplerAsynchronous = 0x11,
@@ -19,8 +20,8 @@ enum ResamplerType : uint8_t {
   kResamplerInvalid = 0xFF,
 };
 
-// Fixed-point resampler for the ratios between the usual rates of speech (see kModes in the source). Its filter
-// states carry over from block to block. Rates count in whole kHz: 44100 Hz is 44 kHz.
+// Fixed-point resampler for the ratios between the usual rates of speech (see kModes in the source). Its
+// filter states carry over from block to block. Rates count in whole kHz: 44100 Hz is 44 kHz.
 class Resampler {
  public:
   Resampler();  // refuses to `Push` until a `Reset`
@@ -32,7 +33,8 @@ class Resampler {
   // Keeps all state when nothing changed.
   int ResetIfNeeded(int in_hz, int out_hz, ResamplerType type);
 
-  // Converts one block. 0, or -1 when the block isn't a multiple of what the ratio needs, or `out` is too small.
+  // Converts one block. 0, or -1 when the block isn't a multiple of what the ratio needs, or `out` is too
+  // small.
   int Push(const int16_t* in, int in_length, int16_t* out, int out_capacity, int& out_length);
 
  private:

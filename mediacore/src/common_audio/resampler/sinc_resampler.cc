@@ -2,77 +2,84 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <limits>
 #include <numbers>
 
-// The vectors stay inside this file, so it doesn't matter how they would be passed.
-#pragma clang diagnostic ignored "-Wpsabi"
+#include "common_audio/vec8.h"
 
 namespace VoctaRTC {
 namespace {
 
 constexpr int kHalfKernel = SincResampler::kKernelSize / 2;
 
-// What lies between two input blocks, and where in it the outputs are taken.
+// Where in the input the outputs of one block are taken.
 struct Interpolation {
   const float* input;
   const float* kernels;
-  double index;
-  double last_index;
+  double index;       // of the first output
+  double last_index;  // as far as the input reaches
   double ratio;
 };
 
-using Vec = float __attribute__((vector_size(32)));
+using Vec4 = float __attribute__((vector_size(16)));
 
-[[gnu::always_inline]] inline Vec Load(const float* data) {
-  Vec result;
-  memcpy(&result, data, sizeof(result));
-  return result;
-}
+// The input around `index`, times the kernel for it: a value between those of the two nearest stored kernels.
+// Leaves eight partial sums.
+VRTC_INLINE void Convolve(const Interpolation& at, double index, Vec8& sums) {
+  const double limited = std::min(index, at.last_index);
+  const int source = static_cast<int>(limited);
+  const double row = (limited - source) * SincResampler::kKernelOffsetCount;
+  const int lower_row = static_cast<int>(row);
+  const float fraction = static_cast<float>(row - lower_row);
 
-[[gnu::always_inline]] inline float Sum(const Vec& v) {
-  const auto four = __builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7);
-  const auto two = four + __builtin_shufflevector(four, four, 2, 3, 2, 3);
-  return two[0] + two[1];
-}
-
-// Writes `count` outputs and returns the index of the next one.
-[[gnu::always_inline]] inline double InterpolateLoop(const Interpolation& at, int count, float* out) {
-  double index = at.index;
-  for (int i = 0; i < count; ++i) {
-    index = std::min(index, at.last_index);
-    const int source = static_cast<int>(index);
-    const double row = (index - source) * SincResampler::kKernelOffsetCount;
-    const int lower_row = static_cast<int>(row);
-    const float fraction = static_cast<float>(row - lower_row);
-
-    const float* const input = at.input + source;
-    const float* const lower = at.kernels + lower_row * SincResampler::kKernelSize;
-    const float* const upper = lower + SincResampler::kKernelSize;
-    Vec lower_sum = {};
-    Vec upper_sum = {};
-    for (int tap = 0; tap < SincResampler::kKernelSize; tap += 8) {
-      const Vec samples = Load(input + tap);
-      lower_sum += samples * Load(lower + tap);
-      upper_sum += samples * Load(upper + tap);
-    }
-    out[i] = Sum(lower_sum + fraction * (upper_sum - lower_sum));
-    index += at.ratio;
+  const float* const input = at.input + source;
+  const float* const lower = at.kernels + lower_row * SincResampler::kKernelSize;
+  const float* const upper = lower + SincResampler::kKernelSize;
+  Vec8 lower_sum = {};
+  Vec8 upper_sum = {};
+  for (int tap = 0; tap < SincResampler::kKernelSize; tap += 8) {
+    const Vec8 samples = Load<Vec8>(input + tap);
+    lower_sum += samples * Load<Vec8>(lower + tap);
+    upper_sum += samples * Load<Vec8>(upper + tap);
   }
-  return index;
+  sums = lower_sum + fraction * (upper_sum - lower_sum);
 }
 
-double InterpolatePlain(const Interpolation& at, int count, float* out) { return InterpolateLoop(at, count, out); }
-
-[[gnu::target("avx2,fma")]] double InterpolateAvx2(const Interpolation& at, int count, float* out) {
-  return InterpolateLoop(at, count, out);
+VRTC_INLINE Vec4 AddHalves(const Vec8& v) {
+  return __builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7);
 }
 
-double Interpolate(const Interpolation& at, int count, float* out) {
-  static const auto best =
-      __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") ? InterpolateAvx2 : InterpolatePlain;
-  return best(at, count, out);
+// The total of each of four vectors.
+VRTC_INLINE Vec4 Totals(const Vec8 (&v)[4]) {
+  const Vec4 a = AddHalves(v[0]), b = AddHalves(v[1]), c = AddHalves(v[2]), d = AddHalves(v[3]);
+  const Vec4 ab = __builtin_shufflevector(a, b, 0, 4, 1, 5) + __builtin_shufflevector(a, b, 2, 6, 3, 7);
+  const Vec4 cd = __builtin_shufflevector(c, d, 0, 4, 1, 5) + __builtin_shufflevector(c, d, 2, 6, 3, 7);
+  return __builtin_shufflevector(ab, cd, 0, 1, 4, 5) + __builtin_shufflevector(ab, cd, 2, 3, 6, 7);
+}
+
+// Four outputs at a time; what the last four have too many is dropped.
+VRTC_INLINE void InterpolateLoop(const Interpolation& at, int count, float* out) {
+  for (int i = 0; i < count; i += 4) {
+    Vec8 sums[4];
+    for (int k = 0; k < 4; ++k) Convolve(at, at.index + (i + k) * at.ratio, sums[k]);
+    const Vec4 outputs = Totals(sums);
+    if (i + 4 <= count) {
+      Store(out + i, outputs);
+    } else {
+      for (int k = 0; i + k < count; ++k) out[i + k] = outputs[k];
+    }
+  }
+}
+
+void InterpolatePlain(const Interpolation& at, int count, float* out) { InterpolateLoop(at, count, out); }
+
+[[gnu::target("avx2,fma")]] void InterpolateAvx2(const Interpolation& at, int count, float* out) {
+  InterpolateLoop(at, count, out);
+}
+
+void Interpolate(const Interpolation& at, int count, float* out) {
+  static const auto best = HasAvx2() ? InterpolateAvx2 : InterpolatePlain;
+  best(at, count, out);
 }
 
 }  // namespace
@@ -97,7 +104,8 @@ void SincResampler::BuildWindowAndArguments() {
       const int at = offset * kKernelSize + tap;
       sinc_arguments_[at] = static_cast<float>(kPi * (tap - kHalfKernel - shift));
       const double x = (tap - shift) / kKernelSize;
-      window_[at] = static_cast<float>(0.42 - 0.5 * std::cos(2 * kPi * x) + 0.08 * std::cos(4 * kPi * x));  // Blackman
+      window_[at] =
+          static_cast<float>(0.42 - 0.5 * std::cos(2 * kPi * x) + 0.08 * std::cos(4 * kPi * x));  // Blackman
     }
   }
 }
@@ -141,8 +149,9 @@ void SincResampler::Resample(int frames, float* destination) {
   while (frames > 0) {
     const int until_end = static_cast<int>(std::ceil((block_size_ - virtual_index_) / ratio_));
     const int count = std::clamp(until_end, 0, frames);
-    virtual_index_ =
-        Interpolate({r1_, kernels_.data(), virtual_index_, static_cast<double>(block_size_), ratio_}, count, destination);
+    Interpolate({r1_, kernels_.data(), virtual_index_, static_cast<double>(block_size_), ratio_}, count,
+                destination);
+    virtual_index_ += count * ratio_;
     destination += count;
     frames -= count;
     if (frames == 0) return;

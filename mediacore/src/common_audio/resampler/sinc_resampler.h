@@ -12,25 +12,25 @@ class SincResamplerCallback {
   virtual void Run(int frames, float* destination) = 0;
 };
 
-// Resamples a float stream by any ratio with a windowed sinc of 32 taps, kept at 33 sub-sample offsets between which
-// it interpolates. Input is pulled through the callback in blocks of `request_frames`.
+// Resamples a float stream by any ratio with a windowed sinc of 32 taps, kept at 33 sub-sample offsets
+// between which it interpolates. Input is pulled through the callback in blocks of `request_frames`.
 //
 // The input buffer, where r1 is its start and r2 half a kernel further:
 //
 //   |----------------|----------------------------------------|----------------|
 //   r1               r2                                       r3               r4 (+ half a kernel)
 //
-// Each output is centred on a point between r2 and r4. At r4 the last kernel's worth of input, from r3 on, moves to r1
-// and the callback fills the rest, from r0 on. The first load starts at r2, after half a kernel of silence; all later
-// ones a whole kernel after r1.
+// Each output is centred on a point between r2 and r4. At r4 the last kernel's worth of input, from r3 on,
+// moves to r1 and the callback fills the rest, from r0 on. The first load starts at r2, after half a kernel
+// of silence; all later ones a whole kernel after r1.
 class SincResampler {
  public:
   static constexpr int kKernelSize = 32;
   static constexpr int kKernelOffsetCount = 32;
   static constexpr int kKernelStorageSize = kKernelSize * (kKernelOffsetCount + 1);
 
-  // `ratio` is the input rate over the output rate; `request_frames` is at least kKernelSize. The callback must
-  // outlive the resampler.
+  // `ratio` is the input rate over the output rate; `request_frames` is at least kKernelSize. The callback
+  // must outlive the resampler.
   SincResampler(double ratio, int request_frames, SincResamplerCallback* callback);
 
   void Resample(int frames, float* destination);

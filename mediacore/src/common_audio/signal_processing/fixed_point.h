@@ -29,8 +29,19 @@ constexpr int16_t SubSat16(int16_t a, int16_t b) { return Sat16(a - b); }
 constexpr int32_t AddSat32(int32_t a, int32_t b) { return Sat32(int64_t{a} + b); }
 constexpr int32_t SubSat32(int32_t a, int32_t b) { return Sat32(int64_t{a} - b); }
 
+// A sum of Q12 products as a sample, rounded and saturated. It's halved first, so that rounding can't
+// overflow.
+constexpr int16_t RoundQ12(int32_t sum) { return Sat16(((sum >> 1) + (1 << 10)) >> 11); }
+
 // The magnitude, with the most negative value limited to the largest positive one.
 constexpr int32_t AbsSat32(int32_t a) { return a == kMin32 ? kMax32 : (a < 0 ? -a : a); }
+
+// The larger magnitude of the two, limited to the type's highest value.
+template <typename T>
+constexpr T LargestMagnitude(T min, T max) {
+  using Limits = std::numeric_limits<T>;
+  return std::max(max, min == Limits::min() ? Limits::max() : static_cast<T>(-min));
+}
 
 // Bits needed for the value: the index of its highest set bit plus one, 0 for 0.
 constexpr int BitSize(uint32_t a) { return std::bit_width(a); }
@@ -41,6 +52,12 @@ constexpr int NormShift32(int32_t a) {
 }
 constexpr int NormShiftU32(uint32_t a) { return a == 0 ? 0 : std::countl_zero(a); }
 constexpr int NormShift16(int16_t a) { return a == 0 ? 0 : NormShift32(a) - 16; }
+
+// num / den as `bits` fraction bits, for num < den; from num >= den on, all of them are set.
+constexpr uint32_t FractionBits(uint32_t num, uint32_t den, int bits) {
+  if (num >= den) return (uint32_t{1} << bits) - 1;
+  return static_cast<uint32_t>((uint64_t{num} << bits) / den);
+}
 
 // A 32-bit value as two 16-bit words: the upper 16 bits, and the 15 below them.
 struct HiLow {

@@ -1,6 +1,8 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "rtc/rtc_engine.h"
+
 // Built twice: as a plug-in that serves every engine, and as one that refuses them all with LOAD_RESULT. Both
 // note their calls in the file that PLUGIN_TEST_LOG names.
 namespace {
@@ -11,9 +13,9 @@ void note(const char* what) {
 
 }  // namespace
 
-extern "C" int loadVoctaRtcEnginePlugin(void*) {
+extern "C" int loadVoctaRtcEnginePlugin(vocta::rtc::IRtcEngine*) {
   note("+");
   return LOAD_RESULT;
 }
 
-extern "C" void unloadVoctaRtcEnginePlugin(void*) { note("-"); }
+extern "C" void unloadVoctaRtcEnginePlugin(vocta::rtc::IRtcEngine*) { note("-"); }

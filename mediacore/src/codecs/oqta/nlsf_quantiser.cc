@@ -1,0 +1,130 @@
+#include "codecs/oqta/nlsf_quantiser.h"
+
+#include <algorithm>
+#include <array>
+
+#include "codecs/oqta/fixed_point.h"
+#include "codecs/oqta/lpc.h"
+#include "codecs/oqta/numeric.h"
+
+namespace oqta {
+namespace {
+
+using Vector = std::array<int16_t, kMaxLpcOrder>;
+using Weights = std::array<uint16_t, kMaxLpcOrder>;
+
+// A way through the stages so far, and what it leaves to code.
+struct Path {
+  Vector remainder_Q15{};
+  std::array<int8_t, kMaxNlsfStages> indices{};
+  int32_t rate_Q5 = 0;
+};
+static_assert(kMaxNlsfStageVectors <= 128);
+
+int32_t WeightedError(const int16_t* target, const int16_t* code, const Weights& weights, int order) {
+  uint64_t sum = 0;
+  for (int i = 0; i < order; ++i) {
+    const auto difference = static_cast<int16_t>(target[i] - code[i]);
+    const auto square = static_cast<uint32_t>(int32_t{difference} * difference);
+    sum += uint64_t{square} * weights[i];
+  }
+  return static_cast<int32_t>(std::min<uint64_t>(sum >> 16, kInt32Max / 2));
+}
+
+// Errors of every path (rows) against every vector of the stage.
+void OQTA_NLSF_VQ_sum_error_FIX(std::span<int32_t> errors, std::span<const Path> paths, const Weights& weights,
+                                const NlsfStage& stage, int order) {
+  auto error = errors.begin();
+  for (const Path& path : paths) {
+    for (int i = 0; i < stage.size(); ++i) {
+      *error++ = WeightedError(path.remainder_Q15.data(), &stage.vectors_Q15[i * order], weights, order);
+    }
+  }
+}
+
+void OQTA_NLSF_VQ_rate_distortion_FIX(std::span<int32_t> costs, std::span<const Path> paths, const Weights& weights,
+                                      const NlsfStage& stage, int order, int32_t rate_weight_Q15) {
+  OQTA_NLSF_VQ_sum_error_FIX(costs, paths, weights, stage, order);
+  auto cost = costs.begin();
+  for (const Path& path : paths) {
+    for (const int32_t rate_Q5 : stage.rates_Q5) *cost++ += rate_weight_Q15 * (path.rate_Q5 + rate_Q5);
+  }
+}
+
+// How many of the sorted costs are worth following.
+int KeepPromising(std::span<const int32_t> costs, int survivors) {
+  int kept = static_cast<int>(costs.size());
+  if (costs[0] >= (1 << 27) - 1) return kept;
+  const int32_t limit = costs[0] + mulwb(survivors * costs[0], 6554);
+  while (kept > std::max(survivors / 2, 1) && costs[kept - 1] > limit) --kept;
+  return kept;
+}
+
+}  // namespace
+
+void OQTA_NLSF_MSVQ_encode_FIX(std::span<int> indices, std::span<int32_t> nlsf_Q15, const NlsfCodebook& codebook,
+                               const NlsfSearch& search) {
+  const int order = codebook.order;
+  Weights weights{};
+  std::copy(search.weights_Q6.begin(), search.weights_Q6.end(), weights.begin());
+
+  std::array<Path, kMaxNlsfSurvivors> paths;
+  std::array<Path, kMaxNlsfSurvivors> extended;
+  std::transform(nlsf_Q15.begin(), nlsf_Q15.end(), paths[0].remainder_Q15.begin(), saturate16);
+  int path_count = 1;
+
+  std::array<int32_t, kMaxNlsfSurvivors * kMaxNlsfStageVectors> storage;
+  std::array<int, kMaxNlsfSurvivors> order_of_costs;
+  for (size_t s = 0; s < codebook.stages.size(); ++s) {
+    const NlsfStage& stage = codebook.stages[s];
+    const std::span<int32_t> costs(storage.data(), path_count * stage.size());
+    OQTA_NLSF_VQ_rate_distortion_FIX(costs, {paths.data(), static_cast<size_t>(path_count)}, weights, stage, order,
+                                     search.rate_weight_Q15);
+    const int wanted = std::min(search.survivors, static_cast<int>(costs.size()));
+    const std::span<int> best(order_of_costs.data(), wanted);
+    OQTA_insertion_sort_increasing(costs, best);
+    const int kept = KeepPromising(costs.first(wanted), search.survivors);
+    for (int i = 0; i < kept; ++i) {
+      const int vector = best[i] % stage.size();
+      Path& path = extended[i] = paths[best[i] / stage.size()];
+      path.indices[s] = static_cast<int8_t>(vector);
+      path.rate_Q5 += stage.rates_Q5[vector];
+      const int16_t* code = &stage.vectors_Q15[vector * order];
+      for (int j = 0; j < order; ++j) path.remainder_Q15[j] = static_cast<int16_t>(path.remainder_Q15[j] - code[j]);
+    }
+    std::swap(paths, extended);
+    path_count = kept;
+    if (s + 1 < codebook.stages.size() || search.fluctuation_weight_Q16 == 0) continue;
+
+    // The costs are still those of the sorted paths.
+    Vector previous{};
+    std::transform(search.previous_nlsf_Q15.begin(), search.previous_nlsf_Q15.end(), previous.begin(), saturate16);
+    int64_t lowest = 0;
+    int chosen = 0;
+    for (int i = 0; i < path_count; ++i) {
+      Vector coded{};
+      for (int j = 0; j < order; ++j) coded[j] = static_cast<int16_t>(nlsf_Q15[j] - paths[i].remainder_Q15[j]);
+      const int64_t change = WeightedError(coded.data(), previous.data(), weights, order);
+      const int64_t cost = costs[i] + ((change * search.fluctuation_weight_Q16) >> 16);
+      if (i == 0 || cost < lowest) {
+        lowest = cost;
+        chosen = i;
+      }
+    }
+    std::swap(paths[0], paths[chosen]);
+  }
+
+  std::copy_n(paths[0].indices.begin(), codebook.stages.size(), indices.begin());
+  OQTA_NLSF_MSVQ_decode(nlsf_Q15, codebook, indices);
+}
+
+void OQTA_NLSF_MSVQ_decode(std::span<int32_t> nlsf_Q15, const NlsfCodebook& codebook, std::span<const int> indices) {
+  std::fill(nlsf_Q15.begin(), nlsf_Q15.end(), 0);
+  for (size_t s = 0; s < codebook.stages.size(); ++s) {
+    const int16_t* code = &codebook.stages[s].vectors_Q15[indices[s] * codebook.order];
+    for (int i = 0; i < codebook.order; ++i) nlsf_Q15[i] += code[i];
+  }
+  OQTA_NLSF_stabilize(nlsf_Q15, codebook.min_distance_Q15);
+}
+
+}  // namespace oqta

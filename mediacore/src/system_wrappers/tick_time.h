@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+namespace VoctaRTC {
+
+// The monotonic clock, for intervals and time-outs.
+class TickTime {
+ public:
+  // In nanoseconds.
+  static int64_t QueryOsForTicks();
+
+  static int64_t Milliseconds() { return QueryOsForTicks() / 1'000'000; }
+  static int64_t Microseconds() { return QueryOsForTicks() / 1'000; }
+
+  // For tests: from now on time stands still and moves only by AdvanceFakeClock, in the whole process.
+  static void UseFakeClock(int64_t start_ms);
+  static void AdvanceFakeClock(int64_t ms);
+  static void UseRealClock();
+};
+
+}  // namespace VoctaRTC

@@ -1,0 +1,74 @@
+#include "platform/host.h"
+
+#include <arpa/inet.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <net/if.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <thread>
+
+namespace host {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::Field;
+
+uint32_t reachabilityOf(const char* address) {
+  sockaddr_in target{};
+  target.sin_family = AF_INET;
+  inet_pton(AF_INET, address, &target.sin_addr);
+  return reachability(reinterpret_cast<const sockaddr&>(target));
+}
+
+TEST(HostNetworkTest, KnowsItsInterfacesAndRoutes) {
+  const Network network = host::network();
+  EXPECT_THAT(network.addresses, Contains(AllOf(Field(&InterfaceAddress::interface, "lo"),
+                                                Field(&InterfaceAddress::address, "127.0.0.1"))));
+  EXPECT_EQ(network.reachability, reachabilityOf("0.0.0.0"));
+  EXPECT_EQ(network.defaultRoutes.empty(), network.reachability == 0);
+  if (!network.defaultRoutes.empty()) EXPECT_EQ(network.defaultRoutes.front().interface, "en0");
+  EXPECT_EQ(reachabilityOf("127.0.0.1"), kFlagReachable | kFlagIsDirect);
+}
+
+// In a network of its own, which starts with everything down.
+TEST(HostNetworkTest, TellsOfChanges) {
+  bool isAllowed = false, wasQuiet = false, hasChanged = false;
+  std::thread([&] {
+    isAllowed = unshare(CLONE_NEWNET) == 0;
+    if (!isAllowed) return;
+    const int watch = watchNetwork();
+    wasQuiet = !takeNetworkChanges(watch);
+    const int control = socket(AF_INET, SOCK_DGRAM, 0);
+    ifreq request{.ifr_ifrn = {"lo"}, .ifr_ifru = {}};
+    request.ifr_flags = IFF_UP;
+    ioctl(control, SIOCSIFFLAGS, &request);
+    pollfd readable{.fd = watch, .events = POLLIN, .revents = 0};
+    poll(&readable, 1, 10'000);
+    hasChanged = takeNetworkChanges(watch);
+    close(control);
+    close(watch);
+  }).join();
+  if (!isAllowed) GTEST_SKIP() << "no right to a network of its own";
+  EXPECT_TRUE(wasQuiet);
+  EXPECT_TRUE(hasChanged);
+}
+
+TEST(CpuMeterTest, SeesWhatTheProcessComputes) {
+  CpuMeter meter;
+  const clock_t end = std::clock() + CLOCKS_PER_SEC / 20;
+  while (std::clock() < end) {
+  }
+  const CpuMeter::Load load = meter.read();
+  EXPECT_GT(load.process, 500);
+  EXPECT_GT(load.system, 0);
+  EXPECT_LE(load.system, 10'000);
+}
+
+}  // namespace
+}  // namespace host

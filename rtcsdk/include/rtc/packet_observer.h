@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+
+namespace vocta::rtc {
+
+// Sees each media packet between the media engine and the network, to encrypt it, for example. Called on the
+// media engine's threads, many times a second: it has to be quick.
+class IPacketObserver {
+ public:
+  struct Packet {
+    const uint8_t* buffer;
+    uint32_t size;  // bytes
+  };
+
+  virtual ~IPacketObserver() = default;
+
+  // May point `packet` to other bytes, which must stay until the next call of the same operation. False drops
+  // the packet.
+  virtual bool onSendAudioPacket(Packet& packet) = 0;
+  virtual bool onSendVideoPacket(Packet& packet) = 0;
+  virtual bool onReceiveAudioPacket(Packet& packet) = 0;
+  virtual bool onReceiveVideoPacket(Packet& packet) = 0;
+};
+
+}  // namespace vocta::rtc

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+
+#include "rtc/i_string.h"
+#include "rtc/rtc_engine.h"
+
+namespace vocta::rtc {
+
+class IRtcEngineEx;
+class JsonValue;
+
+// Sets and reads the engine's parameters, each by its key, as "rtc.video.enabled". An engine hands one out:
+//
+//   AutoPtr<ParameterAccessor> parameters = getParameterAccessor(*engine);
+//   parameters->setBool("rtc.video.enabled", true);
+//
+// All operations answer 0 or a negated error code: -2 for a wrong argument, -7 while the engine isn't
+// initialised. Setters only hand the value over: what comes of it is told by
+// IRtcEngineEventHandler::onApiCallExecuted. Getters wait for the engine, at most 10 s (-10); -1 means that
+// there is no such parameter, -2 that it has another type, and `value` then stays as it is.
+//
+// Callable from any thread, as long as the engine lives.
+class ParameterAccessor {
+ public:
+  explicit ParameterAccessor(IRtcEngineEx& engine) : m_engine(engine) {}
+
+  virtual void release() { delete this; }
+
+  virtual int setBool(const char* key, bool value);
+  virtual int setInt(const char* key, int32_t value);
+  virtual int setUInt(const char* key, uint32_t value);
+  virtual int setNumber(const char* key, double value);
+  virtual int setString(const char* key, const char* value);
+  // Any JSON value, as text.
+  virtual int setObject(const char* key, const char* value);
+
+  // Some parameters take arguments, as the key of a device.
+  virtual int getBool(const char* key, bool& value, const char* arguments = nullptr);
+  virtual int getInt(const char* key, int32_t& value, const char* arguments = nullptr);
+  virtual int getUInt(const char* key, uint32_t& value, const char* arguments = nullptr);
+  virtual int getNumber(const char* key, double& value, const char* arguments = nullptr);
+  virtual int getString(const char* key, AutoPtr<IString>& value, const char* arguments = nullptr);
+  // Objects and arrays come as JSON text.
+  virtual int getObject(const char* key, AutoPtr<IString>& value, const char* arguments = nullptr);
+  virtual int getArray(const char* key, AutoPtr<IString>& value, const char* arguments = nullptr);
+
+  // Several at once: a JSON object.
+  virtual int setParameters(const char* parameters);
+  // See IRtcEngineEx::setProfile.
+  virtual int setProfile(const char* profile, bool merge);
+  // With forward slashes, as parameters want their paths.
+  virtual int convertPath(const char* path, AutoPtr<IString>& converted);
+
+  // For the SDK's own layers.
+  int setArray(const char* key, const JsonValue& array);
+  int getParameter(const char* key, const char* arguments, JsonValue& value);
+
+ protected:
+  virtual ~ParameterAccessor() = default;
+
+ private:
+  // `put` adds the key's member to an empty object.
+  template <class Put>
+  int set(const char* key, Put put);
+  // `read` takes a value that has the type.
+  template <class Read>
+  int get(const char* key, const char* arguments, bool (JsonValue::*hasType)() const, Read read);
+
+  IRtcEngineEx& m_engine;
+};
+
+// Null while the engine isn't initialised.
+inline AutoPtr<ParameterAccessor> getParameterAccessor(IRtcEngine& engine) {
+  void* accessor = nullptr;
+  engine.queryInterface(kParameterAccessor, &accessor);
+  return AutoPtr<ParameterAccessor>(static_cast<ParameterAccessor*>(accessor));
+}
+
+}  // namespace vocta::rtc

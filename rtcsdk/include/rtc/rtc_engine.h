@@ -1,0 +1,154 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "rtc/i_string.h"
+#include "rtc/rtc_engine_event_handler.h"
+
+// Voice and video calls. People who join a channel of the same name hear and see each other:
+//
+//   struct Handler : IRtcEngineEventHandler {
+//     void onJoinChannelSuccess(const char* channel, uint32_t uid, int elapsed) override { ... }
+//     void onUserJoined(uint32_t uid, int elapsed) override { ... }
+//   };
+//
+//   Handler handler;
+//   RtcEnginePtr engine(createVoctaRtcEngine());
+//   engine->initialize({.eventHandler = &handler, .appId = "..."});
+//   engine->joinChannel(nullptr, "meeting", nullptr, 0);
+//   ...
+//   engine->leaveChannel();
+namespace vocta::rtc {
+
+class IPacketObserver;
+
+struct RtcEngineContext {
+  IRtcEngineEventHandler* eventHandler = nullptr;  // must live until the engine is released
+  const char* appId = nullptr;
+};
+
+enum ChannelProfile : int32_t {
+  kChannelCommunication = 0,  // everybody speaks
+  kChannelLiveBroadcasting = 1,
+};
+
+enum ClientRole : int32_t {  // in a live broadcast
+  kRoleBroadcaster = 1,
+  kRoleAudience = 2,
+};
+
+enum InterfaceId : int32_t {
+  kParameterAccessor = 3,      // ParameterAccessor
+  kMediaEngineRegistrar = 4,   // MediaEngineRegistrar
+  kRtcEngineInterface = 44221  // IRtcEngineEx
+};
+
+// Where a user's video is shown.
+struct VideoCanvas {
+  void* view = nullptr;  // of the platform; null shows the video nowhere
+  int32_t renderMode = 0;
+  uint32_t uid = 0;  // 0 the local user
+};
+
+// One engine holds one call at a time. Its operations may be called from any thread, except that `initialize`
+// and `release` must not overlap with others.
+//
+// Operations answer at once, 0 or a negated error code (see getErrorDescription): -2 an argument is wrong, -7
+// the engine isn't initialised, -1 it can't be reached. What comes of a call is told by the event handler, by
+// the operations named below and by onApiCallExecuted.
+class IRtcEngine {
+ public:
+  // Ends the engine and its call; the engine is gone when this returns. With `sync`, the event handler hears
+  // nothing any more either. Inside an event handler, only `release(false)` may be called.
+  virtual void release(bool sync) = 0;
+
+  // A second call changes nothing. -101 without an application id.
+  virtual int initialize(const RtcEngineContext& context) = 0;
+
+  // Hands out further interfaces of the engine: see there who ends them.
+  virtual int queryInterface(InterfaceId id, void** object) = 0;
+
+  virtual const char* getVersion(int* build) = 0;
+  // Of a positive code; empty for a code without a text.
+  virtual const char* getErrorDescription(int code) = 0;
+
+  // Leads to onJoinChannelSuccess. The name has 1 to 64 letters, digits, spaces or characters of
+  // !#$%&()+,-:;<=.>?@[]^_`{|}~ (else -102). Without a key the application id is the key. `info` may be null.
+  // With uid 0 a server chooses one.
+  virtual int joinChannel(const char* channelKey, const char* channelName, const char* info,
+                          uint32_t uid) = 0;
+  virtual int leaveChannel() = 0;
+  // After onRequestChannelKey.
+  virtual int renewChannelKey(const char* channelKey) = 0;
+  // A ChannelProfile. Before the call.
+  virtual int setChannelProfile(int32_t profile) = 0;
+  // A ClientRole. With a permission key the servers decide.
+  virtual int setClientRole(int32_t role, const char* permissionKey) = 0;
+
+  // Between calls: the user hears himself, as the others would.
+  virtual int startEchoTest() = 0;
+  virtual int stopEchoTest() = 0;
+  // Between calls: leads to onLastmileQuality every few seconds.
+  virtual int enableLastmileTest() = 0;
+  virtual int disableLastmileTest() = 0;
+
+  virtual int enableVideo() = 0;
+  virtual int disableVideo() = 0;
+  // Shows the local video before a call.
+  virtual int startPreview() = 0;
+  virtual int stopPreview() = 0;
+  // One of the known profiles (IRtcEngineEx::getVideoProfileInfo), upright when swapped. -4 for those not for
+  // use.
+  virtual int setVideoProfile(int32_t profile, bool swapWidthAndHeight) = 0;
+  virtual int setupRemoteVideo(const VideoCanvas& canvas) = 0;
+  virtual int setupLocalVideo(const VideoCanvas& canvas) = 0;
+
+  // The call's name in quality reports. -1 outside a call.
+  virtual int getCallId(AutoPtr<IString>& callId) = 0;
+  // What the user thinks of a call. `description` may be null.
+  virtual int rate(const char* callId, int32_t rating, const char* description) = 0;
+  virtual int complain(const char* callId, const char* description) = 0;
+
+  // Takes effect with the next call. The observer is not owned; null removes it.
+  virtual int registerPacketObserver(IPacketObserver* observer) = 0;
+
+  // Encrypts the media of all who have the same secret. Before the call.
+  virtual int setEncryptionMode(const char* mode) = 0;
+  virtual int setEncryptionSecret(const char* secret) = 0;
+
+  // Data streams carry the application's own small messages to everybody in the channel. An engine has up to
+  // five
+  // (-116).
+  virtual int createDataStream(int* streamId, bool reliable, bool ordered) = 0;
+  // At most 1024 bytes (-114), 30 messages (-12) and 6 KB in all (-115) a second.
+  virtual int sendStreamMessage(int streamId, const char* data, size_t length) = 0;
+
+ protected:
+  virtual ~IRtcEngine() = default;
+};
+
+struct EngineReleaser {
+  void operator()(IRtcEngine* engine) const { engine->release(true); }
+};
+using RtcEnginePtr = std::unique_ptr<IRtcEngine, EngineReleaser>;
+
+}  // namespace vocta::rtc
+
+extern "C" {
+
+vocta::rtc::IRtcEngine* createVoctaRtcEngine();
+
+// `build` may be null.
+const char* getVoctaRtcEngineVersion(int* build);
+const char* getVoctaRtcEngineErrorDescription(int code);
+
+// As the engine's own operation.
+int registerVoctaPacketObserver(vocta::rtc::IRtcEngine* engine, vocta::rtc::IPacketObserver* observer);
+
+// Gives the engine the functions of OpenSSL by name, in place of those it brings along. Before any engine is
+// made.
+using VoctaSymbolLoader = void* (*)(const char* name);
+int setVoctaRtcEngineExternalSymbolLoader(VoctaSymbolLoader loader);
+}

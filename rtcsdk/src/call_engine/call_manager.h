@@ -1,0 +1,171 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "call_engine/bitrate_adjuster.h"
+#include "call_engine/call_companions.h"
+#include "call_engine/call_stats.h"
+#include "call_engine/packet_hook.h"
+#include "call_engine/repeated_packet_sender.h"
+#include "call_engine/rexfer_cache.h"
+#include "call_engine/vos_controller.h"
+#include "common/signal.h"
+#include "context/call_services.h"
+#include "network/timer.h"
+#include "protocol/peer_messages.h"
+
+namespace vocta::rtc {
+
+class CallContext;
+
+// The filters that a packet passes, one after the other. One that answers anything but 0 ends the packet's
+// way.
+template <class P>
+class FilterChain {
+ public:
+  using Filter = std::function<int(P&)>;
+
+  void add(Filter filter) { m_filters.push_back(std::move(filter)); }
+  bool empty() const { return m_filters.empty(); }
+  int run(P& packet) const {
+    for (const Filter& filter : m_filters) {
+      if (const int result = filter(packet)) return result;
+    }
+    return 0;
+  }
+
+ private:
+  std::vector<Filter> m_filters;
+};
+
+// The hub of one call: every packet of media and data passes here on its way in or out, and so does
+// everything that the members of a channel tell each other. Lives from the start of a call or echo test to
+// its end.
+class CallManager : public ICallManager, public SlotOwner {
+ public:
+  CallManager(CallContext& context, const CallCompanions& companions);
+  ~CallManager() override;
+
+  int join(const JoinChannelCommand& request) override;
+  int leave() override;
+  int startEchoTest() override;
+  int stopEchoTest() override;
+  int requestClientRoleChange() override;
+
+  PacketProcessor* packetProcessor() override { return m_packetHook.get(); }
+
+  void sendAudioPacket(AudioLinkPacket& packet) override;
+  void sendVideoPacket(VideoLinkPacket& packet) override;
+  void sendEngineMessage(const std::string& packed, bool toServer) override;
+  int sendStreamMessage(uint16_t streamId, uint32_t sequence, const std::string& data) override;
+  int sendStreamResendRequest(const std::string& packed) override;
+  int sendTacticsMessage(const std::string& packed) override;
+  // Of one user's video, from every media server.
+  void sendVideoRexferRequest(uint32_t user, uint32_t requestTimeMs, const std::set<uint16_t>& seqs,
+                              uint8_t streamType);
+
+  void onAudioPacket(AudioLinkPacket& packet) override;
+  void onVideoPacket(VideoLinkPacket& packet) override;
+  void onPeerMessage(PeerLinkPacket& packet) override;
+  void onCompatPeerMessage(PeerLinkPacket& packet);
+  void onStreamMessage(StreamLinkPacket& packet) override;
+  void onStreamMessageResend(StreamLinkPacket& packet) override;
+  void onServerEngineMessage(uint32_t uid, std::string_view message);
+
+  void onLinkStateChanged(int linkId, int code) override;
+  void onLinkJoined(int linkId) override;
+  void updateRtt() override;
+  uint32_t getJoinedLinkCount() const override;
+  int setLinkCount(uint32_t count) override;
+  int shutDownLink(int linkId) override;
+
+  std::span<int32_t> reportCounters() override;
+  int reportWebAgentVideoStats(const WebAgentVideoStats& stats) override;
+  void onRemoteAudioStat(const RemoteAudioStat& stat) override;
+  void onVideoCodecStat(const VideoStatsReport& report) override;
+
+  // What was sent lately; null when the call doesn't keep it.
+  const RexferCache* audioCache() const { return m_audioCache.get(); }
+  const VideoRexferCache* videoCache() const { return m_videoCache.get(); }
+  const StreamRexferCache* streamCache() const { return m_streamCache.get(); }
+
+  void countPeerBytesSent(size_t bytes);
+  void countPeerBytesReceived(size_t bytes);
+  // Null before the join.
+  CallStats* stats() const { return m_stats.get(); }
+  IDirectLink* directLink() const { return m_directLink.get(); }
+  INetObserver* netObserver() const { return m_netObserver.get(); }
+  ICallReporter* reporter() const { return m_reporter.get(); }
+  PacketHook* packetHook() const { return m_packetHook.get(); }
+
+ private:
+  enum class Relay { kNormal, kCompatible };
+
+  void connectSignals();
+  void createCallServices(const CallCompanions& companions);
+  void buildMediaChains();
+  void buildStreamChains();
+  void rememberSession();
+  void forgetSession();
+
+  // --- Peers (call_manager_peers.cc)
+  bool isAnnouncementAllowed() const;
+  void announceMute(std::unique_ptr<RepeatedPacketSender>& notice, const Packet& command);
+  void sendPeerState();
+  void sendVideoStateReport();
+  int sendToPeers(const Packet& command, bool allowedForAudience);
+  int sendToPeers(std::string_view packed, bool allowedForAudience);
+  void sendByCompatibleRelay(const Packet& command);
+  void dispatchPeerCommand(const PeerLinkPacket& carrier, Unpacker& unpacker, uint32_t key, Relay relay);
+  bool runPeerCommand(const PeerLinkPacket& carrier, Unpacker& unpacker, uint32_t key, Relay relay);
+  void onEngineMessage(uint32_t uid, const PeerEngineMessage& message, Relay relay);
+  void onPeerState(uint32_t uid, const PeerStateMessage& state);
+  void onRelayedAudio(const PeerLinkPacket& carrier, const VosAudioPacket& message);
+  void onCodecSwitch(uint32_t uid, const PeerCodecSwitch& command);
+  void switchAudioCodec(uint8_t codec);
+  void switchVideoCodec(uint8_t codec);
+
+  void onStateTimer();
+  void onStreamSyncTimer();
+  void startConnectionLostTimer();
+  void onConnectionLost();
+  void onClientRoleChanged(int oldRole, int newRole);
+  void onVideoEnabled(bool enabled);
+  void onNetworkChanged(bool ipv6OnlyChanged, int oldType, int newType);
+
+  CallContext& m_context;
+  std::unique_ptr<ICallReporter> m_reporter;
+  std::unique_ptr<RexferCache> m_audioCache;
+  std::unique_ptr<VideoRexferCache> m_videoCache;
+  std::unique_ptr<StreamRexferCache> m_streamCache;
+  std::unique_ptr<BitrateAdjuster> m_bitrateAdjuster;
+  std::unique_ptr<INetObserver> m_netObserver;
+  std::unique_ptr<PacketHook> m_packetHook;
+
+  FilterChain<AudioLinkPacket> m_outgoingAudio;
+  FilterChain<AudioLinkPacket> m_incomingAudio;
+  FilterChain<VideoLinkPacket> m_outgoingVideo;
+  FilterChain<VideoLinkPacket> m_incomingVideo;
+
+  std::unique_ptr<VosController> m_vos;
+  std::unique_ptr<IDirectLink> m_directLink;
+  std::unique_ptr<CallStats> m_stats;
+  std::unique_ptr<Timer> m_connectionLostTimer;
+  std::unique_ptr<Timer> m_stateTimer;
+  std::unique_ptr<Timer> m_streamSyncTimer;
+  std::unique_ptr<RepeatedPacketSender> m_audioMuteNotice;
+  std::unique_ptr<RepeatedPacketSender> m_videoMuteNotice;
+
+  uint16_t m_peerPacketSeq = 0;
+  uint64_t m_lastVideoStateReportMs = 0;  // 0 before the first of each connection
+  uint64_t m_audienceGraceEndMs = 0;
+  // A peer that knows only the older relay was heard: it gets engine messages by that.
+  bool m_usesCompatibleRelay = false;
+};
+
+}  // namespace vocta::rtc

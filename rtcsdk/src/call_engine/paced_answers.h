@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <set>
+#include <span>
+#include <vector>
+
+#include "call_engine/send_pacer.h"
+
+namespace vocta::rtc {
+
+// Packets that other members asked for again, on one link of a live broadcast. They wait here until the pacer
+// lets them go, at a share of the rate at which the link sends fresh video.
+class PacedAnswers : public PacedSender {
+ public:
+  enum class Media { kAudio, kVideo };
+  using Send = std::function<void(Media media, std::span<const uint8_t> datagram)>;
+
+  explicit PacedAnswers(Send send) : m_send(std::move(send)) {}
+
+  // Forgets what waits, and starts the pacer afresh.
+  void restart();
+
+  void addAudio(size_t payloadSize, std::vector<uint8_t> datagram);
+  // `key` tells a video packet among those of the link.
+  void addVideo(uint32_t key, size_t payloadSize, std::vector<uint8_t> datagram);
+  bool holdsVideo(uint32_t key) const { return m_videoKeys.contains(key); }
+  // Whether another video packet would wait too long to be of use.
+  bool isVideoFull(size_t payloadSize) const;
+
+  void countFreshVideo(size_t payloadSize);
+
+  // To be called every 20 ms. Answers true once a second, with the rate of the packets sent again.
+  bool tick(int& resendKbps);
+
+ private:
+  struct Answer {
+    uint32_t key;
+    size_t size;
+    std::vector<uint8_t> datagram;
+  };
+
+  bool TimeToSendPacket(uint32_t kind, uint32_t key, int64_t timeMs) override;
+  int pacedKbps() const;
+
+  Send m_send;
+  std::unique_ptr<SendPacer> m_pacer;
+  std::deque<Answer> m_audio;
+  std::deque<Answer> m_video;
+  std::set<uint32_t> m_videoKeys;
+  size_t m_waitingVideoBytes = 0;
+
+  double m_sendRateEstimate = 500000;  // of fresh video, bits per second
+  uint64_t m_estimateMs = 0;
+  uint64_t m_freshVideoBytes = 0;  // since the last estimate, as the next one
+  uint64_t m_resentBytes = 0;
+};
+
+}  // namespace vocta::rtc

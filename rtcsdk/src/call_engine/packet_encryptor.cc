@@ -1,0 +1,159 @@
+#include "call_engine/packet_encryptor.h"
+
+#include <numeric>
+
+#include "common/clock.h"
+#include "common/errors.h"
+#include "common/log.h"
+#include "context/call_context.h"
+#include "context/event_notifier.h"
+#include "network/network_engine.h"
+#include "plugin_manager/plugin_manager.h"
+
+namespace vocta::rtc {
+namespace {
+
+void writeBig(uint8_t* to, uint32_t value, int bytes) {
+  for (int i = 0; i < bytes; ++i) to[i] = static_cast<uint8_t>(value >> (8 * (bytes - 1 - i)));
+}
+
+uint32_t readBig(const uint8_t* from, int bytes) {
+  uint32_t value = 0;
+  for (int i = 0; i < bytes; ++i) value = value << 8 | from[i];
+  return value;
+}
+
+std::span<const uint8_t> bytesOf(const std::string& text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
+uint16_t sumOf(const std::string& text) {
+  const auto bytes = bytesOf(text);
+  return static_cast<uint16_t>(std::accumulate(bytes.begin(), bytes.end(), 0u));
+}
+
+void setPayload(LinkPacket& packet, const uint8_t* bytes, size_t size) {
+  packet.payload.assign(reinterpret_cast<const char*>(bytes), size);
+  packet.length = static_cast<uint32_t>(size);
+}
+
+}  // namespace
+
+std::unique_ptr<PacketEncryptor> PacketEncryptor::create(CallContext& context) {
+  const SessionParameters& settings = context.parameters().session;
+  const PluginManager* plugins = context.engineContext().pluginManager();
+  const PluginEncryption* plugin = plugins ? plugins->encryption() : nullptr;
+  if (settings.encryptionMasterKey.empty() || !plugin) return nullptr;
+
+  const std::string& mode = settings.encryptionMode();
+  PluginEncryption::Key key = plugin->generateKeyAndIv(
+      mode.empty() ? "aes-128-xts" : mode.c_str(),
+      context.engineContext().appId() + context.session().channelName + settings.encryptionMasterKey());
+  if (!key.cipher) return nullptr;
+  return std::unique_ptr<PacketEncryptor>(new PacketEncryptor(context, *plugin, std::move(key)));
+}
+
+PacketEncryptor::PacketEncryptor(CallContext& context, const PluginEncryption& plugin,
+                                 PluginEncryption::Key key)
+    : m_plugin(plugin),
+      m_key(std::move(key)),
+      m_audioEncryption(plugin),
+      m_audioDecryption(plugin),
+      m_videoEncryption(plugin),
+      m_videoDecryption(plugin),
+      m_errors(context.engineContext().networkEngine().eventBase(), EventPriority::kAudioTask,
+               [&context](int& error) { context.engineContext().eventNotifier().onError(error, nullptr); }) {}
+
+int PacketEncryptor::processAudio(AudioLinkPacket& packet) {
+  if (!packet.kind) return 0;
+  return process(packet, m_audioEncryption, outgoingAudio, m_audioDecryption, incomingAudio);
+}
+
+int PacketEncryptor::processVideo(VideoLinkPacket& packet) {
+  return process(packet, m_videoEncryption, outgoingVideo, m_videoDecryption, incomingVideo);
+}
+
+int PacketEncryptor::process(LinkPacket& packet, Path& encryption, HookCounters& outgoing, Path& decryption,
+                             HookCounters& incoming) {
+  const bool isReceived = isIncoming(packet);
+  const uint64_t startMs = isReceived ? steadyMs() : packet.createTimeMs;
+  const bool ok = isReceived ? decrypt(packet, decryption) : encrypt(packet, encryption);
+  (isReceived ? incoming : outgoing).count(ok, startMs);
+  return ok ? 0 : 1;
+}
+
+bool PacketEncryptor::encrypt(LinkPacket& packet, Path& path) const {
+  const size_t length = packet.payload.size();
+  if (length + kHeaderSize + kBlockSize > kBufferSize) return false;
+  uint8_t* header = path.buffer.data();
+  writeBig(header, serverSeconds(packet.createTimeMs), 4);
+  writeBig(header + 4, packet.seq, 2);
+  writeBig(header + 6, static_cast<uint32_t>(length), 2);
+  writeBig(header + 8, sumOf(packet.payload), 2);
+
+  const size_t padded = (length + kBlockSize - 1) / kBlockSize * kBlockSize;
+  packet.payload.resize(padded);
+  const size_t written = m_plugin.encrypt(path.context, m_key, bytesOf(packet.payload), header + kHeaderSize);
+  if (written != padded || !written) {
+    log(kLogError, "packet encrypt error: roundup_length/encrypt_length: %d/%d", static_cast<int>(padded),
+        static_cast<int>(written));
+    return false;
+  }
+  setPayload(packet, header, kHeaderSize + padded);
+  return true;
+}
+
+bool PacketEncryptor::decrypt(LinkPacket& packet, Path& path) {
+  const auto received = bytesOf(packet.payload);
+  if (received.size() <= kHeaderSize || (received.size() - kHeaderSize) % kBlockSize) {
+    reportFailure(packet);
+    return false;
+  }
+  const std::span<const uint8_t> ciphertext = received.subspan(kHeaderSize);
+  const uint32_t seconds = readBig(received.data(), 4);
+  const uint32_t seq = readBig(received.data() + 4, 2);
+  const uint32_t length = readBig(received.data() + 6, 2);
+  const uint32_t sum = readBig(received.data() + 8, 2);
+  if (seq != packet.seq) {
+    if (reportFailure(packet)) {
+      log(kLogError, "packet decrypt error: verify failed, seq: %d %d, server ts: %u %u",
+          static_cast<int>(seq), packet.seq, seconds, serverSeconds(steadyMs()));
+    }
+    return false;
+  }
+  if (ciphertext.size() > path.buffer.size() || length > ciphertext.size()) {
+    reportFailure(packet);
+    return false;
+  }
+  const size_t written = m_plugin.decrypt(path.context, m_key, ciphertext, path.buffer.data());
+  if (written != ciphertext.size()) {
+    if (reportFailure(packet)) {
+      log(kLogInfo, "packet decrypt error: len0/len1: %d %d", static_cast<int>(ciphertext.size()),
+          static_cast<int>(written));
+    }
+    return false;
+  }
+  const int receivedSize = static_cast<int>(received.size());
+  setPayload(packet, path.buffer.data(), length);
+  const uint16_t actualSum = sumOf(packet.payload);
+  if (actualSum == sum) return true;
+  if (reportFailure(packet)) {
+    log(kLogInfo, "packet decrypt error: packet %d len %d len0/len1 %d/%d checksum exp/act %u/%u", packet.seq,
+        static_cast<int>(packet.payload.size()), static_cast<int>(length), receivedSize, sum, actualSum);
+  }
+  return false;
+}
+
+bool PacketEncryptor::reportFailure(const LinkPacket& packet) {
+  constexpr uint64_t kReportIntervalMs = 2000;
+  if (packet.receiveTimeMs < m_lastReportMs + kReportIntervalMs) return false;
+  m_lastReportMs = packet.receiveTimeMs;
+  m_errors.push(kErrorDecrypt);
+  return true;
+}
+
+uint32_t PacketEncryptor::serverSeconds(uint64_t localMs) const {
+  return static_cast<uint32_t>((static_cast<int64_t>(localMs) + m_serverOffsetMs) / 1000);
+}
+
+}  // namespace vocta::rtc

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "mediacore/i_trace_service.h"
+
+namespace vocta::media {
+class IAudioFrameObserver;
+class IChatEngine;
+class IVideoFrameObserver;
+}  // namespace vocta::media
+
+namespace vocta::rtc {
+
+class IRtcEngineEventHandler;
+
+// The entries of the media engine that this process is linked with; null for those that it lacks. The SDK
+// runs without them: whoever needs one answers an error.
+struct ChatEngineExports {
+  const char* (*getChatEngineVersionEx)(int* build);
+  const char* (*getChatEngineSourceVersion)();
+  media::IChatEngine* (*createChatEngine)(const char* profile);
+  media::ITraceService* (*createTraceService)();
+  const char* (*findChatEngineProfile)(const char* deviceModel);
+  void (*userManagerPendingView)(void* canvas, void* view, unsigned uid);
+  void (*userManagerClearUserViews)(void* canvas);
+  void (*userManagerBindUserView)(unsigned uid, void* view, int renderMode, void* canvas);
+  int (*registerVideoRenderFactory)(void* factory);
+  int (*registerAudioFrameObserver)(media::IAudioFrameObserver* observer);
+  int (*registerVideoFrameObserver)(media::IVideoFrameObserver* observer);
+};
+
+// Bound on first use, for the rest of the process.
+const ChatEngineExports& chatEngineExports();
+// Whether there is a media engine.
+bool bindChatEngineExports();
+
+// "" and "unknown" without the entry; `build` is then left alone.
+const char* getMediaEngineVersion(int* build);
+const char* getMediaEngineSourceVersion();
+// The media engine's built-in profile for a device, or null.
+const char* findChatEngineProfile(const char* deviceModel);
+
+// -7 without the entry.
+int registerVideoRenderFactory(void* factory);
+int registerAudioFrameObserver(media::IAudioFrameObserver* observer);
+int registerVideoFrameObserver(media::IVideoFrameObserver* observer);
+int userManagerPendingView(void* canvas, void* view, uint32_t uid);
+int userManagerBindUserView(uint32_t uid, void* view, int renderMode, void* canvas);
+int clearUserViews(void* canvas);
+
+// Hands each line of the log to the application's `onLogEvent`, on the log's own thread, until it ends.
+class TraceCallbackAdapter final : public media::ITraceCallback {
+ public:
+  explicit TraceCallbackAdapter(IRtcEngineEventHandler& handler) : m_handler(handler) {}
+  void print(int level, const char* text, int length) override;
+
+ private:
+  IRtcEngineEventHandler& m_handler;
+};
+
+// Null without a handler, or while the log isn't open.
+std::unique_ptr<TraceCallbackAdapter> installTraceCallback(IRtcEngineEventHandler* handler);
+void removeTraceCallback(std::unique_ptr<TraceCallbackAdapter> adapter);
+
+}  // namespace vocta::rtc

@@ -1,0 +1,75 @@
+#include "context/rtc_context.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "context/call_context.h"
+#include "context/fake_dns_server.h"
+#include "context/test_context.h"
+#include "network/network_monitor.h"
+
+namespace vocta::rtc {
+namespace {
+
+using testing::ElementsAre;
+
+TEST(RtcContextTest, OneTaskContextForEachId) {
+  std::vector<std::string> events;
+  struct FakeTaskContext : TaskContext {
+    FakeTaskContext(const char* name, std::vector<std::string>& events) : m_name(name), m_events(events) {}
+    ~FakeTaskContext() override { m_events.push_back(m_name + " ends"); }
+    uint32_t getTaskContextId() const override { return 5; }
+    const std::string m_name;
+    std::vector<std::string>& m_events;
+  };
+  {
+    TestContext context;
+    context->resetTaskContext(std::make_unique<FakeTaskContext>("first", events));
+    context->resetTaskContext(std::make_unique<FakeTaskContext>("second", events));
+    EXPECT_THAT(events, ElementsAre("first ends"));
+    EXPECT_EQ(context->getTaskContext(), nullptr);
+    EXPECT_FALSE(context->removeTaskContext(kCallContextId));
+    context->resetTaskContext(std::make_unique<CallContext>(*context, ""));
+    EXPECT_NE(context->getTaskContext(), nullptr);
+  }
+  EXPECT_THAT(events, ElementsAre("first ends", "second ends"));
+}
+
+TEST(RtcContextTest, LooksUpTheAddressesThatTheNetworkCanUse) {
+  TestContext context;
+  FakeDnsServer server(context->networkEngine(), "1.2.3.4");
+  NetworkInfo network;
+  network.type = kNetworkWifi;
+  network.nameServers = {server.address()};
+  network.localIpv4 = network.gatewayIpv4 = "10.0.0.1";
+  const auto lookUp = [&] {
+    context->networkMonitor().update(network);
+    const auto lookup = context->resolveHost(
+        this, "host.example", [&](int, const std::vector<std::string>&) { context->networkEngine().stop(); },
+        false);
+    context->networkEngine().run();
+  };
+  lookUp();
+  EXPECT_EQ(server.questions().back(), EVDNS_TYPE_A);
+  network.gatewayIpv4.clear();
+  network.localIpv6 = "2001:db8::1";
+  lookUp();
+  EXPECT_EQ(server.questions().back(), EVDNS_TYPE_AAAA);
+}
+
+// Applications ask for video profiles while the engine thread changes the media engine's.
+TEST(RtcContextTest, VideoProfilesFollowTheMediaEngineProfile) {
+  TestContext context;
+  EXPECT_FALSE(context->getChatEngineProfile().isValid());
+  std::thread application([&] {
+    for (int i = 0; i < 100; ++i) EXPECT_TRUE(context->getVideoProfile(30, false));
+  });
+  context->setChatEngineProfile(
+      JsonValue(R"({"audioEngine": {"zelapp": true, "maxBitRateSupported": 900000}})"));
+  application.join();
+  EXPECT_EQ(context->getVideoProfile(30, false)->bitrateKbps, 900);
+}
+
+}  // namespace
+}  // namespace vocta::rtc

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace vocta::rtc {
+
+// What the media engine measured of all video since the last report.
+struct VideoStatsReport {
+  struct Remote {
+    uint32_t uid = 0;
+    uint32_t delayMs = 0;
+    uint32_t receivedKbps = 0;
+    uint32_t receivedFrameRate = 0;
+    uint16_t width = 0;
+    uint16_t height = 0;
+    int32_t streamType = -1;  // of the peer manager
+  };
+
+  uint32_t sentKbps = 0;
+  uint32_t sentFrameRate = 0;
+  std::vector<Remote> remotes;
+};
+
+}  // namespace vocta::rtc

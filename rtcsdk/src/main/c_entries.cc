@@ -1,0 +1,25 @@
+#include "common/errors.h"
+#include "common/version.h"
+#include "main/rtc_engine_impl.h"
+
+using namespace vocta::rtc;
+
+namespace {
+
+// What an engine is made of. It works without what isn't here, as if that were switched off.
+CallServices services() {
+  CallServices services;
+  return services;
+}
+
+}  // namespace
+
+IRtcEngine* createVoctaRtcEngine() { return new RtcEngine(services()); }
+
+const char* getVoctaRtcEngineVersion(int* build) { return getSdkVersion(build); }
+
+const char* getVoctaRtcEngineErrorDescription(int code) { return getErrorDescription(code); }
+
+int registerVoctaPacketObserver(IRtcEngine* engine, IPacketObserver* observer) {
+  return engine->registerPacketObserver(observer);
+}

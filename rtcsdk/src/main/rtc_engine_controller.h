@@ -1,0 +1,56 @@
+#pragma once
+
+#include "common/api_command_queue.h"
+#include "common/signal.h"
+#include "main/api_commands.h"
+
+namespace vocta::rtc {
+
+class CallContext;
+class RtcContext;
+
+// Executes the application's commands on the engine thread, and tells the application how most of them went.
+// Made and ended while the engine thread doesn't run.
+class RtcEngineController {
+ public:
+  explicit RtcEngineController(RtcContext& context);
+  RtcEngineController(const RtcEngineController&) = delete;
+  RtcEngineController& operator=(const RtcEngineController&) = delete;
+
+  ApiCommandQueue& commands() { return m_commands; }
+  // For stream messages alone: they wait until everything else is done.
+  ApiCommandQueue& streamMessages() { return m_streamMessages; }
+
+ private:
+  template <class Command>
+  void handle(void (RtcEngineController::*operation)(const Command&));
+  // For commands that mean nothing without a call context: they are dropped when there is none.
+  template <class Command>
+  void handle(void (RtcEngineController::*operation)(CallContext&, const Command&));
+
+  void onStartEngine(const StartEngineCommand& command);
+  void onStopEngine(const StopEngineCommand& command);
+  void onJoinChannel(CallContext& call, const JoinChannelCommand& command);
+  void onLeaveChannel(CallContext& call, const LeaveChannelCommand& command);
+  void onSetParameters(const SetParametersCommand& command);
+  void onGetParameter(const GetParameterCommand& command);
+  void onEchoTest(CallContext& call, const EchoTestCommand& command);
+  void onRate(const RateCommand& command);
+  void onSetProfile(const SetProfileCommand& command);
+  void onGetProfile(const GetProfileCommand& command);
+  void onUpdateNetworkInfo(const UpdateNetworkInfoCommand& command);
+  void onSetVideoCanvas(const SetVideoCanvasCommand& command);
+  void onSendStreamMessage(CallContext& call, const SendStreamMessageCommand& command);
+  void onSendReportMessage(const SendReportMessageCommand& command);
+  void onReportWebAgentVideoStats(CallContext& call, const ReportWebAgentVideoStatsCommand& command);
+
+  void report(const char* api, int result);
+
+  RtcContext& m_context;
+  PacketDispatcher m_dispatcher;
+  SlotOwner m_slots;
+  ApiCommandQueue m_commands;
+  ApiCommandQueue m_streamMessages;
+};
+
+}  // namespace vocta::rtc

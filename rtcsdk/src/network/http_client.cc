@@ -1,0 +1,148 @@
+#include "network/http_client.h"
+
+#include <event2/buffer.h>
+#include <event2/event.h>
+#include <event2/http.h>
+#include <strings.h>
+
+#include <utility>
+
+#include "common/log.h"
+#include "network/network_engine.h"
+
+namespace vocta::rtc {
+namespace {
+
+constexpr int kStartFailed = -14;
+
+struct UriDeleter {
+  void operator()(evhttp_uri* uri) const { evhttp_uri_free(uri); }
+};
+using UriPtr = std::unique_ptr<evhttp_uri, UriDeleter>;
+
+struct ConnectionDeleter {
+  void operator()(evhttp_connection* connection) const { evhttp_connection_free(connection); }
+};
+
+int fail(const char* reason) {
+  log(kLogError, "%s", reason);
+  return kStartFailed;
+}
+
+std::string requestTarget(const evhttp_uri& uri) {
+  const char* path = evhttp_uri_get_path(&uri);
+  const char* query = evhttp_uri_get_query(&uri);
+  std::string target = path && *path ? path : "/";
+  if (query) target.append("?").append(query);
+  return target;
+}
+
+// An IPv6 address stands in brackets in a URL, and without them everywhere else.
+std::string withoutBrackets(std::string host) {
+  return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
+}
+
+}  // namespace
+
+// A connection with its only request. The library must not see it freed inside its own callbacks, so the
+// client leaves it to the engine to delete, and `client` is null from then on.
+struct HttpClient::HttpConnection {
+  explicit HttpConnection(HttpClient& client) : client(&client) {}
+
+  static void onResponse(evhttp_request* request, void* self) {
+    auto* connection = static_cast<HttpConnection*>(self);
+    if (!request) connection->request = nullptr;
+    if (HttpClient* client = connection->client) client->onAnswer(request, client->m_onResponse);
+    connection->request = nullptr;
+  }
+  static void onChunk(evhttp_request* request, void* self) {
+    if (HttpClient* client = static_cast<HttpConnection*>(self)->client)
+      client->onAnswer(request, client->m_onChunk);
+  }
+
+  HttpClient* client;
+  std::unique_ptr<evhttp_connection, ConnectionDeleter> connection;
+  evhttp_request* request = nullptr;  // the connection's, until it has completed
+};
+
+HttpClient::HttpClient(NetworkEngine& engine, std::string url, std::string host)
+    : m_engine(engine), m_url(std::move(url)), m_host(std::move(host)) {}
+
+HttpClient::~HttpClient() { abandonConnection(); }
+
+void HttpClient::abandonConnection() {
+  if (!m_connection) return;
+  m_connection->client = nullptr;
+  m_engine.deleteLater(std::move(m_connection));
+}
+
+int HttpClient::start() {
+  const UriPtr uri(evhttp_uri_parse(m_url.c_str()));
+  if (!uri) {
+    log(kLogError, "malformed url: '%s'", m_url.c_str());
+    return kStartFailed;
+  }
+  return request(*uri);
+}
+
+int HttpClient::request(const evhttp_uri& uri) {
+  abandonConnection();
+  const char* scheme = evhttp_uri_get_scheme(&uri);
+  const char* host = evhttp_uri_get_host(&uri);
+  const int port = evhttp_uri_get_port(&uri);
+  if (!scheme || strcasecmp(scheme, "http") != 0) return fail("url must be http");
+  if (!host || !*host) return fail("url must have a host");
+  if (m_host.empty()) m_host = host;
+
+  constexpr int kDefaultPort = 80;
+  m_connection = std::make_unique<HttpConnection>(*this);
+  m_connection->connection.reset(evhttp_connection_base_bufferevent_new(
+      m_engine.eventBase(), nullptr, nullptr, withoutBrackets(host).c_str(),
+      static_cast<uint16_t>(port < 0 ? kDefaultPort : port)));
+  if (!m_connection->connection) return fail("evhttp_connection_base_bufferevent_new() failed");
+  evhttp_request* request = evhttp_request_new(HttpConnection::onResponse, m_connection.get());
+  if (!request) return fail("evhttp_request_new() failed");
+  if (m_onChunk) evhttp_request_set_chunked_cb(request, HttpConnection::onChunk);
+  evkeyvalq* headers = evhttp_request_get_output_headers(request);
+  evhttp_add_header(headers, "Host", m_host.c_str());
+  evhttp_add_header(headers, "Connection", "close");
+  m_connection->request = request;
+
+  // A failure to connect may be reported, and the client deleted, inside this call.
+  const std::string target = requestTarget(uri);
+  if (evhttp_make_request(m_connection->connection.get(), request, EVHTTP_REQ_GET, target.c_str()) == 0)
+    return 0;
+  m_connection->request = nullptr;
+  return fail("evhttp_make_request() failed");
+}
+
+int HttpClient::readResponse(void* buffer, size_t size) {
+  if (!m_connection || !m_connection->request) return kStartFailed;
+  return evbuffer_remove(evhttp_request_get_input_buffer(m_connection->request), buffer, size);
+}
+
+void HttpClient::onAnswer(evhttp_request* request, const Callback& callback) {
+  if (!callback) return;
+  const int status = request ? evhttp_request_get_response_code(request) : 0;
+  if (!request) {
+    const int error = EVUTIL_SOCKET_ERROR();
+    log(kLogError, "some request failed - no idea which one though!");
+    log(kLogError, "socket error = %s (%d)", evutil_socket_error_to_string(error), error);
+  }
+  const bool isRedirect = status == HTTP_MOVEPERM || status == HTTP_MOVETEMP;
+  if (isRedirect && followRedirect(request)) return;
+
+  int result = status;
+  if (status == HTTP_OK) result = 0;
+  if (status == 0 || isRedirect) result = kFailed;
+  const Callback running = callback;  // it may delete the client
+  running(result);
+}
+
+bool HttpClient::followRedirect(evhttp_request* redirect) {
+  const char* location = evhttp_find_header(evhttp_request_get_input_headers(redirect), "Location");
+  const UriPtr uri(location ? evhttp_uri_parse(location) : nullptr);
+  return uri && request(*uri) == 0;
+}
+
+}  // namespace vocta::rtc

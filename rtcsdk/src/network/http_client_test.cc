@@ -1,0 +1,105 @@
+#include "network/http_client.h"
+
+#include <event2/buffer.h>
+#include <event2/http.h>
+#include <event2/keyvalq_struct.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "network/network_engine.h"
+#include "network/test_loop.h"
+
+namespace vocta::rtc {
+namespace {
+
+using ::testing::ElementsAre;
+
+class HttpClientTest : public ::testing::Test {
+ protected:
+  HttpClientTest() {
+    evhttp_bound_socket* socket = evhttp_bind_socket_with_handle(m_server, "127.0.0.1", 0);
+    SocketAddress address;
+    socklen_t length = SocketAddress::capacity();
+    getsockname(evhttp_bound_socket_get_fd(socket), address.data(), &length);
+    m_root = "http://" + address.text();
+    evhttp_set_gencb(
+        m_server,
+        [](evhttp_request* request, void* self) { static_cast<HttpClientTest*>(self)->serve(request); },
+        this);
+  }
+  ~HttpClientTest() override { evhttp_free(m_server); }
+
+  // "/STATUS" answers so, with the body "body"; "/302?LOCATION" leads there.
+  void serve(evhttp_request* request) {
+    const char* uri = evhttp_request_get_uri(request);
+    const evkeyvalq* headers = evhttp_request_get_input_headers(request);
+    m_requests.push_back(std::string(uri) + " " + evhttp_find_header(headers, "Host") + " " +
+                         evhttp_find_header(headers, "Connection"));
+    const char* query = std::strchr(uri, '?');
+    if (query) evhttp_add_header(evhttp_request_get_output_headers(request), "Location", query + 1);
+    evbuffer_add_printf(evhttp_request_get_output_buffer(request), "body");
+    const int status = std::atoi(uri + 1);
+    evhttp_send_reply(request, status ? status : 200, "", nullptr);
+  }
+
+  // The result, and the body, of one GET.
+  std::pair<int, std::string> get(const std::string& url, const std::string& host = {}) {
+    HttpClient client(m_engine, url, host);
+    std::pair<int, std::string> answer{-1, ""};
+    client.setResponseCallback([&](int result) { answer = {result, readAll(client)}; });
+    EXPECT_EQ(client.start(), 0);
+    EXPECT_TRUE(runUntil(m_engine, [&] { return answer.first != -1; }));
+    return answer;
+  }
+
+  static std::string readAll(HttpClient& client) {
+    std::string body;
+    char piece[3];
+    for (int size; (size = client.readResponse(piece, sizeof piece)) > 0;) body.append(piece, size);
+    return body;
+  }
+
+  NetworkEngine m_engine;
+  evhttp* m_server = evhttp_new(m_engine.eventBase());
+  std::string m_root;
+  std::vector<std::string> m_requests;
+};
+
+TEST_F(HttpClientTest, GetsABody) {
+  EXPECT_EQ(get(m_root), std::pair(0, std::string("body")));
+  EXPECT_EQ(get(m_root + "/a?b=1", "named.test"), std::pair(0, std::string("body")));
+  EXPECT_THAT(m_requests, ElementsAre("/ 127.0.0.1 close", "/a?b=1 named.test close"));
+}
+
+TEST_F(HttpClientTest, ReportsFailures) {
+  EXPECT_EQ(get(m_root + "/404").first, 404);
+  EXPECT_EQ(get(m_root + "/302").first, HttpClient::kFailed);
+  EXPECT_EQ(get(m_root + "/302?https://127.0.0.1/").first, HttpClient::kFailed);
+  EXPECT_EQ(get("http://127.0.0.1:1/").first, HttpClient::kFailed);
+  for (const char* url : {"https://127.0.0.1/", "http:///path", "127.0.0.1", "http://[", ""}) {
+    EXPECT_EQ(HttpClient(m_engine, url).start(), -14) << url;
+  }
+}
+
+TEST_F(HttpClientTest, FollowsRedirectsUnderTheFirstName) {
+  EXPECT_EQ(get(m_root + "/301?" + m_root + "/200", "named.test"), std::pair(0, std::string("body")));
+  EXPECT_THAT(m_requests.back(), "/200 named.test close");
+}
+
+TEST_F(HttpClientTest, PassesOnChunksAndMayEndInTheirCallback) {
+  auto client = std::make_unique<HttpClient>(m_engine, m_root + "/302?" + m_root + "/200");
+  std::string body;
+  client->setChunkCallback([&](int result) {
+    EXPECT_EQ(result, 0);
+    body += readAll(*client);
+    client.reset();
+  });
+  client->setResponseCallback([](int) { ADD_FAILURE() << "deleted clients hear nothing"; });
+  ASSERT_EQ(client->start(), 0);
+  ASSERT_TRUE(runUntil(m_engine, [&] { return !client; }));
+  EXPECT_EQ(body, "body");
+  advance(m_engine, 100);
+}
+
+}  // namespace
+}  // namespace vocta::rtc

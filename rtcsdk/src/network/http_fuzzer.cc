@@ -1,0 +1,71 @@
+#include <event2/event.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <string_view>
+
+#include "network/http_client.h"
+#include "network/network_engine.h"
+
+// Any bytes as a server's answer to a GET.
+namespace vocta::rtc {
+namespace {
+
+// Redirects would lead off this machine.
+bool mayRedirect(std::string_view answer) {
+  constexpr std::string_view kHeader = "location";
+  const auto sameLetter = [](char a, char b) { return (a | 0x20) == b; };
+  return std::search(answer.begin(), answer.end(), kHeader.begin(), kHeader.end(), sameLetter) !=
+         answer.end();
+}
+
+class Surface {
+ public:
+  Surface()
+      : m_listener(socket(AF_INET, SOCK_STREAM, 0)), m_address(SocketAddress::fromText("127.0.0.1", 0)) {
+    bind(m_listener, m_address.data(), m_address.length());
+    listen(m_listener, 1);
+    socklen_t length = SocketAddress::capacity();
+    getsockname(m_listener, m_address.data(), &length);
+  }
+
+  void answer(std::span<const uint8_t> bytes) {
+    HttpClient client(m_engine, "http://" + m_address.text());
+    const auto readAll = [&client](int) {
+      char piece[256];
+      while (client.readResponse(piece, sizeof piece) > 0) {
+      }
+    };
+    client.setChunkCallback(readAll);
+    client.setResponseCallback(readAll);
+    client.start();
+    const int server = accept(m_listener, nullptr, nullptr);
+    turn();
+    send(server, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    shutdown(server, SHUT_WR);
+    turn();
+    turn();
+    // Reset, so that no port stays taken.
+    const linger reset{1, 0};
+    setsockopt(server, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+    close(server);
+  }
+  void turn() { event_base_loop(m_engine.eventBase(), EVLOOP_NONBLOCK); }
+
+ private:
+  NetworkEngine m_engine;
+  const int m_listener;
+  SocketAddress m_address;
+};
+
+}  // namespace
+}  // namespace vocta::rtc
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  static auto& surface = *new vocta::rtc::Surface;
+  if (vocta::rtc::mayRedirect({reinterpret_cast<const char*>(data), size})) return 0;
+  surface.answer({data, size});
+  surface.turn();  // deletes what the client left behind
+  return 0;
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "network/network_engine.h"
+
+// For tests of what runs on the engine's loop: they wait for events, and move the time by hand.
+namespace vocta::rtc {
+
+// Runs the loop until `done` holds; false when it still doesn't after ten seconds.
+bool runUntil(NetworkEngine& engine, const std::function<bool()>& done);
+
+// Lets `ms` pass at once for the whole program: its monotonic clocks jump on in steps, and the loop runs
+// after each, so that timers fire in their order and as often as they would.
+void advance(NetworkEngine& engine, uint32_t ms, uint32_t stepMs = 10);
+
+}  // namespace vocta::rtc
