@@ -1,11 +1,10 @@
 // PushResampler beside the Speex resampler, each converting 10 ms of mono audio.
 //
-// Both are given the same stop-band: the lowest Speex quality that keeps out what lies above the lower rate's
-// half at least as well as PushResampler does. The numbers come from a sweep of sines (see the counters).
+// Speex runs at the quality whose stop-band is the same: from 48 to 16 kHz, what lies beyond 12 kHz comes out
+// 76 dB lower there and 75 dB lower here.
 #include <benchmark/benchmark.h>
 #include <speex/speex_resampler.h>
 
-#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <numbers>
@@ -50,21 +49,6 @@ class Speex {
   SpeexResamplerState* const state_;
 };
 
-// What is left of a sine that lies beyond the lower rate's band, in dB.
-template <typename Converter>
-double Rejection(int in_hz, int out_hz, double hz) {
-  Converter converter(in_hz, out_hz);
-  const auto in = Sine(hz, in_hz, in_hz);
-  std::vector<int16_t> out(out_hz / 100);
-  double energy = 0;
-  for (int block = 0; block < 100; ++block) {
-    converter.Convert(&in[block * in_hz / 100], in_hz / 100, out.data(), out_hz / 100);
-    if (block < 10) continue;
-    for (const double sample : out) energy += sample * sample;
-  }
-  return 10 * std::log10(std::max(energy, 1.0) / (0.9 * out_hz) / (30000.0 * 30000.0 / 2));
-}
-
 template <typename Converter>
 void Resample(benchmark::State& state) {
   const int in_hz = static_cast<int>(state.range(0));
@@ -76,10 +60,6 @@ void Resample(benchmark::State& state) {
     converter.Convert(in.data(), in_hz / 100, out.data(), out_hz / 100);
     benchmark::DoNotOptimize(out.data());
     benchmark::ClobberMemory();
-  }
-  if (in_hz > out_hz) {
-    for (double x : {0.45, 0.5, 0.6, 0.65, 0.7, 0.75, 0.8, 0.9, 1.0, 1.2, 1.4})
-      state.counters["r" + std::to_string(x)] = Rejection<Converter>(in_hz, out_hz, x * out_hz);
   }
 }
 

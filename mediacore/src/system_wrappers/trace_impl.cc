@@ -13,6 +13,7 @@ namespace {
 
 constexpr size_t kMaxLine = 254;  // with its newline
 constexpr uint32_t kRowsBetweenChecks = 1000;
+constexpr int kLockAttempts = 100;
 constexpr uint32_t kIdleMs = 1000;
 constexpr uint32_t kGatherMs = 1;
 constexpr std::string_view kOverflowWarning = "WARNING MISSING TRACE MESSAGES\n";
@@ -38,6 +39,14 @@ const tm& LocalTime(time_t second) {
     cached_second = second;
   }
   return local;
+}
+
+// For a lock that is only held for moments: to sleep and be woken would take longer than to try again.
+std::unique_lock<std::mutex> LockBriefly(std::mutex& mutex) {
+  std::unique_lock hold(mutex, std::try_to_lock);
+  for (int i = 0; i < kLockAttempts && !hold; ++i) hold.try_lock();
+  if (!hold) hold.lock();
+  return hold;
 }
 
 struct FileNameParts {
@@ -122,7 +131,7 @@ void TraceImpl::Add(TraceLevel level, const char* format, va_list arguments) {
 }
 
 size_t TraceImpl::Append(TraceLevel level, std::span<const char> line) {
-  std::scoped_lock hold(queue_lock_);
+  const std::unique_lock hold = LockBriefly(queue_lock_);
   Bank& bank = banks_[active_bank_];
   uint16_t& count = bank.next_free_index;
   if (count == kBankSize) {

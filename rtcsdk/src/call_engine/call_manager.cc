@@ -316,10 +316,10 @@ void CallManager::sendVideoPacket(VideoLinkPacket& packet) {
   if (m_stats) m_stats->onVideoPacketSent(packet, result == 0);
 }
 
-void CallManager::sendVideoRexferRequest(uint32_t user, uint32_t requestTimeMs,
-                                         const std::set<uint16_t>& seqs, uint8_t streamType) {
+void CallManager::sendVideoRexferRequest(uint32_t uid, uint32_t timeMs, const std::set<uint16_t>& seqs,
+                                         uint8_t streamType) {
   m_vos->sendToAll(
-      [&](VosClient& link) { return link.sendVideoRexferRequest(user, requestTimeMs, seqs, streamType); });
+      [&](VosClient& link) { return link.sendVideoRexferRequest(uid, timeMs, seqs, streamType); });
 }
 
 void CallManager::onAudioPacket(AudioLinkPacket& packet) {

@@ -65,9 +65,8 @@ class CallManager : public ICallManager, public SlotOwner {
   int sendStreamMessage(uint16_t streamId, uint32_t sequence, const std::string& data) override;
   int sendStreamResendRequest(const std::string& packed) override;
   int sendTacticsMessage(const std::string& packed) override;
-  // Of one user's video, from every media server.
-  void sendVideoRexferRequest(uint32_t user, uint32_t requestTimeMs, const std::set<uint16_t>& seqs,
-                              uint8_t streamType);
+  void sendVideoRexferRequest(uint32_t uid, uint32_t timeMs, const std::set<uint16_t>& seqs,
+                              uint8_t streamType) override;
 
   void onAudioPacket(AudioLinkPacket& packet) override;
   void onVideoPacket(VideoLinkPacket& packet) override;

@@ -120,7 +120,8 @@ TEST_F(CallContextTest, RefusesWhatDoesNotFitItsState) {
   EXPECT_EQ(call.joinChannel(withoutName), -102);
   EXPECT_EQ(call.leaveChannel(), -18);
   EXPECT_EQ(call.stopEchoTest(), -5);
-  EXPECT_THAT(context.takeEvents(), ElementsAre("error 101", "error 102", "error 18", "error 5"));
+  EXPECT_THAT(context.takeEvents(),
+              ElementsAre("error 101 null", "error 102 null", "error 18 null", "error 5 null"));
 
   EXPECT_EQ(call.startEchoTest(), 0);
   EXPECT_EQ(call.joinChannel(request()), -17);

@@ -119,6 +119,9 @@ class ICallManager {
   virtual void sendEngineMessage(const std::string& packed, bool toServer) = 0;
   virtual int sendStreamMessage(uint16_t streamId, uint32_t sequence, const std::string& data) = 0;
   virtual int sendStreamResendRequest(const std::string& packed) = 0;
+  // Asks for lost packets of a user's video; the answers echo the time.
+  virtual void sendVideoRexferRequest(uint32_t uid, uint32_t timeMs, const std::set<uint16_t>& seqs,
+                                      uint8_t streamType) = 0;
   virtual int sendTacticsMessage(const std::string& packed) = 0;
 
   virtual void onAudioPacket(AudioLinkPacket& packet) = 0;

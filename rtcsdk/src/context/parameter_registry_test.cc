@@ -5,14 +5,31 @@
 #include <map>
 
 #include "common/errors.h"
+#include "common/log.h"
 #include "context/rtc_parameters.h"
 #include "context/test_context.h"
+#include "mediacore/entries.h"
 
 namespace vocta::rtc {
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+
+struct Trace : media::ITraceService {
+  void release() override {}
+  bool startTrace(const char*, int, uint32_t) override { return true; }
+  bool startTrace(media::ITraceCallback*, uint32_t) override { return true; }
+  void stopTrace() override {}
+  int setTraceFile(const char*, int) override { return 0; }
+  int setTraceCallback(media::ITraceCallback*) override { return 0; }
+  void setTraceFilter(uint32_t) override {}
+  void addTrace(int, int, int, const char* text) override { lines.push_back(text); }
+  void flushTrace() override {}
+
+  std::vector<std::string> lines;
+};
+Trace g_trace;
 
 class RecordingHandler : public IParameterHandler {
  public:
@@ -125,6 +142,17 @@ TEST_F(ParameterRegistryTest, SettingsTakeTheirOwnTypeOnly) {
   EXPECT_EQ(get(R"(["rtc.ice_list2"])"), "{}");
 }
 
+TEST_F(ParameterRegistryTest, KeepsSecretsOutOfTheLog) {
+  openLogFile("", 0);
+  registry.setParameters(
+      R"({"rtc.encryption.master_key": "S3cret", "rtc.a": "b", "rtc.client_role": [1, "S3cret"],
+          "RTC.renew_channel_key": {"S3cret": 1}})",
+      false, false);
+  closeLog();
+  EXPECT_THAT(g_trace.lines, ElementsAre(R"([rp] {"rtc.encryption.master_key":"***","rtc.a":"b",)"
+                                         R"("rtc.client_role":"***","RTC.renew_channel_key":"***"})"));
+}
+
 TEST_F(ParameterRegistryTest, SettingsTakeWhatWaitedForThem) {
   registry.setParameters(R"({"rtc.peer.offline_period": 500, "rtc.resend": "no"})", true, true);
   const RtcParameters parameters(registry);
@@ -134,3 +162,5 @@ TEST_F(ParameterRegistryTest, SettingsTakeWhatWaitedForThem) {
 
 }  // namespace
 }  // namespace vocta::rtc
+
+vocta::media::ITraceService* createTraceService() { return &vocta::rtc::g_trace; }

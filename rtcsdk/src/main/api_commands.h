@@ -67,8 +67,8 @@ struct UpdateNetworkInfoCommand : Message<UpdateNetworkInfoCommand, kApiService,
 
   static auto fields(auto& m) {
     auto& n = m.network;
-    return std::tie(n.localIpv4, n.gatewayIpv4, n.localIpv6, n.gatewayIpv6, n.localIpv6List, n.nameServers, n.type,
-                    n.subtype, n.level, n.rssi, n.asu, n.ssid, n.bssid);
+    return std::tie(n.localIpv4, n.gatewayIpv4, n.localIpv6, n.gatewayIpv6, n.localIpv6List, n.nameServers,
+                    n.type, n.subtype, n.level, n.rssi, n.asu, n.ssid, n.bssid);
   }
 };
 

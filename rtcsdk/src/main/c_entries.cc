@@ -1,6 +1,9 @@
+#include "call_engine/call_manager.h"
 #include "common/errors.h"
 #include "common/version.h"
 #include "main/rtc_engine_impl.h"
+#include "p2p/peer_manager.h"
+#include "plugin_manager/plugin_encryption.h"
 
 using namespace vocta::rtc;
 
@@ -9,6 +12,11 @@ namespace {
 // What an engine is made of. It works without what isn't here, as if that were switched off.
 CallServices services() {
   CallServices services;
+  services.encryption = PluginEncryption::load;
+  services.callManager = [](CallContext& call) {
+    return std::make_unique<CallManager>(call, CallCompanions());
+  };
+  services.peerManager = [](CallContext& call) { return std::make_unique<PeerManager>(call); };
   return services;
 }
 

@@ -43,15 +43,16 @@ RtcEngineController::RtcEngineController(RtcContext& context)
 
 template <class Command>
 void RtcEngineController::handle(void (RtcEngineController::*operation)(const Command&)) {
-  m_dispatcher.registerHandler<Command>(
-      [this, operation](const Command& command, const SocketAddress&, uint8_t) { (this->*operation)(command); });
+  m_dispatcher.registerHandler<Command>([this, operation](const Command& command, const SocketAddress&,
+                                                          uint8_t) { (this->*operation)(command); });
 }
 
 template <class Command>
 void RtcEngineController::handle(void (RtcEngineController::*operation)(CallContext&, const Command&)) {
-  m_dispatcher.registerHandler<Command>([this, operation](const Command& command, const SocketAddress&, uint8_t) {
-    if (CallContext* call = m_context.getTaskContext()) (this->*operation)(*call, command);
-  });
+  m_dispatcher.registerHandler<Command>(
+      [this, operation](const Command& command, const SocketAddress&, uint8_t) {
+        if (CallContext* call = m_context.getTaskContext()) (this->*operation)(*call, command);
+      });
 }
 
 void RtcEngineController::report(const char* api, int result) {
@@ -109,8 +110,9 @@ void RtcEngineController::onEchoTest(CallContext& call, const EchoTestCommand& c
 
 void RtcEngineController::onRate(const RateCommand& command) {
   const auto& reportRating = m_context.services().reportRating;
-  report("rtc.api.rate", reportRating ? reportRating(m_context, command.callId, command.rating, command.description)
-                                      : -kErrorNotSupported);
+  report("rtc.api.rate", reportRating
+                             ? reportRating(m_context, command.callId, command.rating, command.description)
+                             : -kErrorNotSupported);
 }
 
 void RtcEngineController::onSetProfile(const SetProfileCommand& command) {
@@ -124,7 +126,9 @@ void RtcEngineController::onSetProfile(const SetProfileCommand& command) {
   report("rtc.api.set_profile", 0);
 }
 
-void RtcEngineController::onGetProfile(const GetProfileCommand&) { m_commands.answer(m_context.getChatEngineProfile()); }
+void RtcEngineController::onGetProfile(const GetProfileCommand&) {
+  m_commands.answer(m_context.getChatEngineProfile());
+}
 
 void RtcEngineController::onUpdateNetworkInfo(const UpdateNetworkInfoCommand& command) {
   m_context.networkMonitor().update(command.network);
@@ -148,7 +152,8 @@ void RtcEngineController::onSendStreamMessage(CallContext& call, const SendStrea
 void RtcEngineController::onSendReportMessage(const SendReportMessageCommand& command) {
   IReportService* service = m_context.getReportService();
   const std::span data(reinterpret_cast<const uint8_t*>(command.data.data()), command.data.size());
-  report("rtc.api.send_report_message", service ? service->sendReport(data, kReportRetries) : -kErrorNotSupported);
+  report("rtc.api.send_report_message",
+         service ? service->sendReport(data, kReportRetries) : -kErrorNotSupported);
 }
 
 void RtcEngineController::onReportWebAgentVideoStats(CallContext& call,

@@ -40,12 +40,15 @@ constexpr int32_t kRefusedVideoProfiles[] = {2, 10, 12, 22, 32, 42};
 bool isEmpty(const char* text) { return !text || !*text; }
 const char* orEmpty(const char* text) { return text ? text : ""; }
 
-bool isAsciiAlphanumeric(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); }
+bool isAsciiAlphanumeric(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
+}
 
 bool isChannelName(std::string_view name) {
   constexpr std::string_view kOthers = " !#$%&()+,-:;<=.>?@[]^_`{|}~";
-  return !name.empty() && name.size() <= kMaxChannelNameLength &&
-         std::ranges::all_of(name, [&](char c) { return isAsciiAlphanumeric(c) || kOthers.find(c) != kOthers.npos; });
+  return !name.empty() && name.size() <= kMaxChannelNameLength && std::ranges::all_of(name, [&](char c) {
+    return isAsciiAlphanumeric(c) || kOthers.find(c) != kOthers.npos;
+  });
 }
 
 // As the value of a query's parameter.
@@ -121,8 +124,8 @@ int RtcEngine::initializeEx(const RtcEngineContextEx& settings) {
   if (m_initialized) return 0;
 
   if (!m_log) m_log.emplace(settings.cacheDirectory.empty() ? getCachesDirectory() : settings.cacheDirectory);
-  rtc::log(kLogInfo, "Vocta Rtc Engine SDK ver %s build %d, built on %s %s", kSdkVersion, kSdkBuild, kBuildDate,
-           kBuildTime);
+  rtc::log(kLogInfo, "Vocta Rtc Engine SDK ver %s build %d, built on %s %s", kSdkVersion, kSdkBuild,
+           kBuildDate, kBuildTime);
 
   auto context = std::make_unique<RtcContext>(this, settings, m_services);
   if (!context->hasEventLoop()) return -kErrorInitNetEngine;
@@ -138,7 +141,8 @@ int RtcEngine::initializeEx(const RtcEngineContextEx& settings) {
   StartEngineCommand command;
   command.storageDirectory =
       settings.storageDirectory.empty() ? getDocumentsDirectory() : settings.storageDirectory;
-  command.pluginDirectory = settings.pluginDirectory.empty() ? findPluginDirectory() : settings.pluginDirectory;
+  command.pluginDirectory =
+      settings.pluginDirectory.empty() ? findPluginDirectory() : settings.pluginDirectory;
   post(command);
   return 0;
 }
@@ -204,8 +208,8 @@ int RtcEngine::joinChannel(const char* channelKey, const char* channelName, cons
     rtc::log(kLogError, "API call to join: Invalid channel name");
     return -kErrorInvalidChannelName;
   }
-  rtc::log(kLogInfo, "API call to join channel '%s' uid %u, SDK ver %s build %d", channelName, uid, kSdkVersion,
-           kSdkBuild);
+  rtc::log(kLogInfo, "API call to join channel '%s' uid %u, SDK ver %s build %d", channelName, uid,
+           kSdkVersion, kSdkBuild);
   return post(command);
 }
 
@@ -280,7 +284,8 @@ int RtcEngine::stopPreview() {
 
 int RtcEngine::setVideoProfile(int32_t profile, bool swapWidthAndHeight) {
   if (profile < 0) return -kErrorInvalidArgument;
-  rtc::log(kLogInfo, "API call to setVideoProfile %d swap %s", profile, swapWidthAndHeight ? "true" : "false");
+  rtc::log(kLogInfo, "API call to setVideoProfile %d swap %s", profile,
+           swapWidthAndHeight ? "true" : "false");
   if (std::ranges::count(kRefusedVideoProfiles, profile)) return -kErrorNotSupported;
   return chooseVideoProfile(profile, swapWidthAndHeight);
 }
@@ -305,8 +310,10 @@ int RtcEngine::getVideoProfileInfo(int32_t profile, VideoProfileInfo* info) {
   if (!info) return -kErrorInvalidArgument;
   const std::optional<VideoProfile> found = m_context->getVideoProfile(profile, false);
   if (!found) return -kErrorInvalidArgument;
-  *info = {
-      .width = found->width, .height = found->height, .bitrate = found->bitrateKbps, .frameRate = found->frameRate};
+  *info = {.width = found->width,
+           .height = found->height,
+           .bitrate = found->bitrateKbps,
+           .frameRate = found->frameRate};
   return 0;
 }
 
@@ -391,7 +398,8 @@ int RtcEngine::sendStreamMessage(int streamId, const char* data, size_t length) 
   SendStreamMessageCommand command;
   command.streamId = static_cast<uint16_t>(streamId);
   command.data.assign(data, length);
-  if (const int error = m_context->dataStreams().admit(command.streamId, length, command.sequence)) return error;
+  if (const int error = m_context->dataStreams().admit(command.streamId, length, command.sequence))
+    return error;
   return m_controller->streamMessages().post(command);
 }
 
@@ -418,7 +426,9 @@ int RtcEngine::setProfile(const char* profile, bool merge) {
   return post(command);
 }
 
-int RtcEngine::getProfile(JsonValue& result) { return call(GetProfileCommand(), result, kGetProfileTimeoutMs); }
+int RtcEngine::getProfile(JsonValue& result) {
+  return call(GetProfileCommand(), result, kGetProfileTimeoutMs);
+}
 
 int RtcEngine::updateNetworkInfo(const NetworkInfo& info) {
   UpdateNetworkInfoCommand command;
@@ -453,8 +463,8 @@ int RtcEngine::enableTraceCallback(bool enable) {
   return 0;
 }
 
-int RtcEngine::makeQualityReportUrl(const char* channel, uint32_t listenerUid, uint32_t speakerUid, int32_t format,
-                                    AutoPtr<IString>& url) {
+int RtcEngine::makeQualityReportUrl(const char* channel, uint32_t listenerUid, uint32_t speakerUid,
+                                    int32_t format, AutoPtr<IString>& url) {
   if (!m_initialized) return -kErrorNotInitialized;
   if (isEmpty(channel) || listenerUid == 0) {
     rtc::log(kLogError, "Invalid parameters to make report url");

@@ -16,8 +16,8 @@
 
 namespace vocta::rtc {
 
-// The object that an application holds. It checks arguments and hands the rest to the engine thread, as commands or as
-// "rtc." parameters.
+// The object that an application holds. It checks arguments and hands the rest to the engine thread, as
+// commands or as "rtc." parameters.
 class RtcEngine final : public IRtcEngineEx {
  public:
   explicit RtcEngine(CallServices services = {}) : m_services(std::move(services)) {}

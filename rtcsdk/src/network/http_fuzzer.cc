@@ -8,9 +8,18 @@
 #include "network/http_client.h"
 #include "network/network_engine.h"
 
-// Any bytes as a server's answer to a GET.
+// Any bytes as a server's answer to a GET, alone or behind a sound beginning.
 namespace vocta::rtc {
 namespace {
+
+constexpr std::string_view kBeginnings[] = {
+    "",
+    "HTTP/1.1 200 OK\r\n",
+    "HTTP/1.1 200 OK\r\n\r\n",
+    "HTTP/1.1 200 OK\r\nContent-Length: 20\r\n\r\n",
+    "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n",
+    "HTTP/1.1 302 Found\r\n",
+};
 
 // Redirects would lead off this machine.
 bool mayRedirect(std::string_view answer) {
@@ -30,7 +39,7 @@ class Surface {
     getsockname(m_listener, m_address.data(), &length);
   }
 
-  void answer(std::span<const uint8_t> bytes) {
+  void answer(std::string_view bytes) {
     HttpClient client(m_engine, "http://" + m_address.text());
     const auto readAll = [&client](int) {
       char piece[256];
@@ -63,9 +72,13 @@ class Surface {
 }  // namespace vocta::rtc
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  static auto& surface = *new vocta::rtc::Surface;
-  if (vocta::rtc::mayRedirect({reinterpret_cast<const char*>(data), size})) return 0;
-  surface.answer({data, size});
+  using namespace vocta::rtc;
+  static auto& surface = *new Surface;
+  if (size == 0) return 0;
+  std::string answer(kBeginnings[data[0] % std::size(kBeginnings)]);
+  answer.append(reinterpret_cast<const char*>(data + 1), size - 1);
+  if (mayRedirect(answer)) return 0;
+  surface.answer(answer);
   surface.turn();  // deletes what the client left behind
   return 0;
 }

@@ -31,7 +31,8 @@ const int32_t* RandomSource(const DecoderState& decoder) {
   const auto energy = [&](int k) {
     int64_t sum = 0;
     for (int i = 0; i < length; ++i) {
-      const int64_t sample = ApplyGain(decoder.excitation_Q10[k * length + i], decoder.concealment.gains_Q16[k]);
+      const int64_t sample =
+          ApplyGain(decoder.excitation_Q10[k * length + i], decoder.concealment.gains_Q16[k]);
       sum += sample * sample;
     }
     return sum;
@@ -40,7 +41,8 @@ const int32_t* RandomSource(const DecoderState& decoder) {
   return &decoder.excitation_Q10[std::max(end - kRandomBuffer, 0)];
 }
 
-void StartConcealment(const DecoderState& decoder, PacketLossConcealment& plc, int32_t& random_attenuation_Q15) {
+void StartConcealment(const DecoderState& decoder, PacketLossConcealment& plc,
+                      int32_t& random_attenuation_Q15) {
   if (decoder.previous_signal_type == kVoiced) {
     const int32_t periodic = std::accumulate(plc.ltp_Q14.begin(), plc.ltp_Q14.end(), 0);
     plc.random_scale_Q14 = (std::max(16384 - periodic, kMinRandomScale_Q14) * plc.ltp_scale_Q14) >> 14;
@@ -60,8 +62,8 @@ void ConcealedSynthesis(DecoderState& decoder, const int32_t* excitation_Q10, st
   std::array<int32_t, order + kMaxFrameLength> lpc_Q14;
   std::copy_n(decoder.lpc_state_Q14.end() - order, order, lpc_Q14.begin());
   for (size_t i = 0; i < signal.size(); ++i) {
-    const int32_t value_Q10 =
-        wrap_add(excitation_Q10[i], ShortTermPrediction<order>(&lpc_Q14[order + i], plc.prediction_Q12.data()));
+    const int32_t value_Q10 = wrap_add(
+        excitation_Q10[i], ShortTermPrediction<order>(&lpc_Q14[order + i], plc.prediction_Q12.data()));
     lpc_Q14[order + i] = wrap_lshift(value_Q10, 4);
     signal[i] = ApplyGain(value_Q10, plc.gains_Q16[kSubframes - 1]);
   }

@@ -31,7 +31,8 @@ HighPass HighPassOf(int khz) {
 }
 
 // Reads the frame's symbols and what follows it; false when they make no sense.
-bool ReadFrame(DecoderState& decoder, std::span<const uint8_t> payload, std::span<int16_t, kMaxFrameLength> pulses) {
+bool ReadFrame(DecoderState& decoder, std::span<const uint8_t> payload,
+               std::span<int16_t, kMaxFrameLength> pulses) {
   RangeCoder& coder = decoder.range_decoder;
   if (decoder.frames_decoded == 0) {
     OQTA_range_dec_init(coder, payload);
@@ -70,7 +71,8 @@ void DecodeSpectrum(DecoderState& decoder, DecoderControl& control) {
 DecoderControl Dequantise(DecoderState& decoder) {
   const FrameParameters& parameters = decoder.parameters;
   DecoderControl control;
-  OQTA_gains_dequant(control.gains_Q16, parameters.gains, decoder.last_gain_index, decoder.frames_decoded > 0);
+  OQTA_gains_dequant(control.gains_Q16, parameters.gains, decoder.last_gain_index,
+                     decoder.frames_decoded > 0);
   DecodeSpectrum(decoder, control);
   if (parameters.signal_type == kVoiced) {
     OQTA_decode_pitch(parameters.pitch_lag, parameters.pitch_contour, control.pitch_lags, decoder.khz);
@@ -96,7 +98,8 @@ void SynthesiseSubframe(DecoderState& decoder, const DecoderControl& control, in
   for (int i = 0; i < length; ++i) {
     int32_t residual_Q10 = excitation_Q10[i];
     if (voiced) {
-      const int32_t ltp_Q14 = LongTermPrediction(&ltp_Q16[i - control.pitch_lags[k]], control.ltp_Q14[k].data());
+      const int32_t ltp_Q14 =
+          LongTermPrediction(&ltp_Q16[i - control.pitch_lags[k]], control.ltp_Q14[k].data());
       residual_Q10 = wrap_add(residual_Q10, rshift_round(ltp_Q14, 4));
     }
     ltp_Q16[i] = wrap_lshift(residual_Q10, 6);
@@ -144,6 +147,7 @@ int OQTA_decode_frame(DecoderState& decoder, int16_t* output, std::span<const ui
   if (!lost && !ReadFrame(decoder, payload, pulses)) {
     // Nothing of the frame counts, its rate included.
     result = decoder.range_decoder.error == kPayloadTooLong ? kDecoderPayloadTooLarge : kDecoderPayloadError;
+    decoder.parameters = {};
     decoder.bytes_left = 0;
     *used_bytes = static_cast<int>(payload.size());
     lost = true;
@@ -181,7 +185,8 @@ void OQTA_decode_core(DecoderState& decoder, const DecoderControl& control, int1
   const FrameParameters& parameters = decoder.parameters;
   const int frame_length = decoder.frame_length;
   const int subframe_length = decoder.subframe_length;
-  DitheredPulse dither{parameters.seed, OQTA_Quantization_Offsets_Q10[parameters.signal_type][parameters.offset_type]};
+  DitheredPulse dither{parameters.seed,
+                       OQTA_Quantization_Offsets_Q10[parameters.signal_type][parameters.offset_type]};
   for (int i = 0; i < frame_length; ++i) decoder.excitation_Q10[i] = dither.Next(pulses[i]);
 
   for (int k = 0; k < kSubframes; ++k) {

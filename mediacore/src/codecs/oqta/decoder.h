@@ -93,6 +93,7 @@ struct DecoderState {
   ComfortNoise comfort_noise;
 
   Resampler resampler;
+  int resampled_rate = 0;  // the two rates that the resampler was set up for
   int previous_api_rate = 0;
   HighBandDecoderState high_band;
 };
@@ -100,13 +101,13 @@ struct DecoderState {
 int OQTA_init_decoder(DecoderState& decoder);
 void OQTA_decoder_set_fs(DecoderState& decoder, int khz);
 
-// Decodes one frame of a packet, or conceals it when it's lost or unreadable. Writes decoder.frame_length samples;
-// `used_bytes` is what the frame took of the payload.
+// Decodes one frame of a packet, or conceals it when it's lost or unreadable. Writes decoder.frame_length
+// samples; `used_bytes` is what the frame took of the payload.
 int OQTA_decode_frame(DecoderState& decoder, int16_t* output, std::span<const uint8_t> payload, bool lost,
                       int* used_bytes);
 
-// Turns indices into filters, and excitation into sound. The encoder's quantisers compute the same sums in the same
-// order: the two must stay together to the bit.
+// Turns indices into filters, and excitation into sound. The encoder's quantisers compute the same sums in
+// the same order: the two must stay together to the bit.
 void OQTA_decode_core(DecoderState& decoder, const DecoderControl& control, int16_t* output,
                       std::span<const int16_t> pulses);
 void OQTA_decode_pitch(int lag_index, int contour_index, std::span<int, kSubframes> lags, int khz);

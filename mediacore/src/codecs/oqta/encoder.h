@@ -29,6 +29,12 @@ enum EncoderError {
   kEncoderInternalError = -9,
 };
 
+// Raises or lowers what lies below the pitch, as one pole and one zero near 0 Hz.
+struct LowFrequencyShaping {
+  int ar_Q14 = 0;
+  int ma_Q14 = 0;
+};
+
 // What the encoder found out about one frame and decided for it.
 struct FrameControl {
   FrameParameters parameters;
@@ -53,7 +59,7 @@ struct FrameControl {
   std::array<int32_t, kSubframes> prefilter_gains_Q14{};
   std::array<std::array<int16_t, kMaxShapingOrder>, kSubframes> analysis_shaping_Q13{};
   std::array<std::array<int16_t, kMaxShapingOrder>, kSubframes> synthesis_shaping_Q13{};
-  std::array<int32_t, kSubframes> low_frequency_shaping_Q14{};  // two values: see LowFrequencyShaping
+  std::array<LowFrequencyShaping, kSubframes> low_frequency_shaping{};
   std::array<int, kSubframes> tilt_Q14{};
   std::array<int, kSubframes> harmonic_boost_Q14{};
   std::array<int, kSubframes> harmonic_shaping_gain_Q14{};
@@ -79,7 +85,8 @@ struct PrefilterState {
   int previous_lag = 0;
 };
 
-// Memory of the noise-shaping loop. The delayed-decision quantiser shapes its output, OQTA_NSQ_Mode0 the error of it.
+// Memory of the noise-shaping loop. The delayed-decision quantiser shapes its output, OQTA_NSQ_Mode0 the
+// error of it.
 struct ShapingLoopState {
   std::array<int32_t, 2 * kMaxFrameLength> long_term_Q10{};
   std::array<int32_t, kMaxShapingOrder + 1> warped_Q14{};  // the newest signal value, then the sections
@@ -88,9 +95,9 @@ struct ShapingLoopState {
 };
 
 struct QuantiserState {
-  std::array<int16_t, 2 * kMaxFrameLength> output{};        // the previous frame, then this one
+  std::array<int16_t, 2 * kMaxFrameLength> output{};  // the previous frame, then this one
   std::array<int32_t, 2 * kMaxFrameLength> ltp_state_Q16{};
-  std::array<int32_t, kMaxLpcOrder> lpc_state_Q14{};        // newest last
+  std::array<int32_t, kMaxLpcOrder> lpc_state_Q14{};  // newest last
   ShapingLoopState output_shaping;
   ShapingLoopState error_shaping;
   int previous_lag = 0;
@@ -133,7 +140,7 @@ struct ComplexitySettings {
 // Owned by the split-band layer, which codes its band relative to this encoder's excitation.
 struct HighBandEncoderState {
   std::array<int16_t, kMaxInputBuffer> delay_line{};
-  std::array<int32_t, kSubframes> excitation_rms{};
+  std::array<int32_t, kSubframes> excitation_rms_Q15{};
   std::array<int32_t, kMaxLpcOrder> nlsf_Q15{};
 };
 
@@ -221,9 +228,10 @@ struct EncoderState {
 
 void OQTA_init_encoder_FIX(EncoderState& encoder);
 void OQTA_LBRR_reset(EncoderState& encoder);
-// Applies the settings of a packet. Returns 0 or an error; what's valid of the settings is applied in any case.
-int OQTA_control_encoder_FIX(EncoderState& encoder, int packet_ms, int target_rate, int loss_percentage, int dtx,
-                             int complexity, int low_complexity_warping);
+// Applies the settings of a packet. Returns 0 or an error; what's valid of the settings is applied in any
+// case.
+int OQTA_control_encoder_FIX(EncoderState& encoder, int packet_ms, int target_rate, int loss_percentage,
+                             int dtx, int complexity, int low_complexity_warping);
 int OQTA_control_audio_bandwidth(EncoderState& encoder, int target_rate);
 int OQTA_setup_resamplers_FIX(EncoderState& encoder, int khz);
 void OQTA_detect_SWB_input(SuperWidebandDetector& detector, std::span<const int16_t> samples);
@@ -236,8 +244,9 @@ void OQTA_LP_variable_cutoff(TransitionLowPass& transition, std::span<const int1
 
 // --- One frame ---
 
-// Encodes the frame in `encoder.incoming`. Returns 0 or an error; `bytes` is the capacity of `payload` and becomes what was
-// written: 0 while the packet isn't complete. `dtx_refresh` tells the frame that is sent after a stretch of silence.
+// Encodes the frame in `encoder.incoming`. Returns 0 or an error; `bytes` is the capacity of `payload` and
+// becomes what was written: 0 while the packet isn't complete. `dtx_refresh` tells the frame that is sent
+// after a stretch of silence.
 int OQTA_encode_frame_FIX(EncoderState& encoder, uint8_t* payload, int* bytes, bool* dtx_refresh);
 
 void OQTA_LTP_scale_ctrl_FIX(EncoderState& encoder, FrameControl& control);

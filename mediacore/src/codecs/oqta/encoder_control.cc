@@ -36,7 +36,8 @@ constexpr RateSettings kRates[] = {
 };
 
 const RateSettings& SettingsOf(int khz) {
-  return *std::find_if(std::begin(kRates), std::end(kRates) - 1, [=](const RateSettings& r) { return r.khz == khz; });
+  return *std::find_if(std::begin(kRates), std::end(kRates) - 1,
+                       [=](const RateSettings& r) { return r.khz == khz; });
 }
 
 int StepDown(int khz) { return khz == 24 ? 16 : khz == 16 ? 12 : 8; }
@@ -125,8 +126,8 @@ void OQTA_LBRR_reset(EncoderState& encoder) {
   for (RedundantPayload& payload : encoder.lbrr) payload.usage = 0;
 }
 
-int OQTA_control_encoder_FIX(EncoderState& encoder, int packet_ms, int target_rate, int loss_percentage, int dtx,
-                             int complexity, int low_complexity_warping) {
+int OQTA_control_encoder_FIX(EncoderState& encoder, int packet_ms, int target_rate, int loss_percentage,
+                             int dtx, int complexity, int low_complexity_warping) {
   if (encoder.controlled_since_last_payload) {
     const bool changed = encoder.api_rate != encoder.previous_api_rate && encoder.khz > 0;
     return changed ? OQTA_setup_resamplers_FIX(encoder, encoder.khz) : 0;
@@ -203,7 +204,8 @@ int OQTA_setup_resamplers_FIX(EncoderState& encoder, int khz) {
   encoder.previous_api_rate = encoder.api_rate;
   if (encoder.khz == 0) return OQTA_resampler_init(encoder.resampler, encoder.api_rate, khz * 1000);
 
-  // The signal so far goes on at the new rate, through the API's rate, so that the filters know what came before.
+  // The signal so far goes on at the new rate, through the API's rate, so that the filters know what came
+  // before.
   int result = 0;
   const int buffered = 2 * encoder.frame_length + kLookAheadMs * encoder.khz;
   std::array<int16_t, 6 * kMaxInputBuffer> at_api_rate;
@@ -231,8 +233,8 @@ void OQTA_detect_SWB_input(SuperWidebandDetector& detector, std::span<const int1
   const std::span<int16_t> above_8khz(storage.data(), heard.size());
   std::copy(heard.begin(), heard.end(), above_8khz.begin());
   for (int i = 0; i < 3; ++i) {
-    OQTA_biquad(above_8khz, OQTA_SWB_detect_B_HP_Q13[i], OQTA_SWB_detect_A_HP_Q13[i], detector.filter_states[i],
-                above_8khz.data());
+    OQTA_biquad(above_8khz, OQTA_SWB_detect_B_HP_Q13[i], OQTA_SWB_detect_A_HP_Q13[i],
+                detector.filter_states[i], above_8khz.data());
   }
   const ShiftedEnergy energy = OQTA_sum_sqr_shift(above_8khz);
   if (energy.energy > (10 * static_cast<int>(heard.size())) >> energy.shift) {
@@ -241,7 +243,8 @@ void OQTA_detect_SWB_input(SuperWidebandDetector& detector, std::span<const int1
   } else {
     detector.consecutive_samples = std::max(detector.consecutive_samples - count, 0);
   }
-  if (detector.active_speech_ms > 15000 && !detector.super_wideband_detected) detector.wideband_detected = true;
+  if (detector.active_speech_ms > 15000 && !detector.super_wideband_detected)
+    detector.wideband_detected = true;
 }
 
 }  // namespace oqta

@@ -29,7 +29,9 @@ constexpr int32_t rshift_round(int32_t a, int shift) {
 }
 constexpr int64_t rshift_round64(int64_t a, int shift) { return ((a >> (shift - 1)) + 1) >> 1; }
 
-constexpr int16_t saturate16(int64_t a) { return static_cast<int16_t>(std::clamp<int64_t>(a, -32768, 32767)); }
+constexpr int16_t saturate16(int64_t a) {
+  return static_cast<int16_t>(std::clamp<int64_t>(a, -32768, 32767));
+}
 constexpr int32_t saturate32(int64_t a) {
   return static_cast<int32_t>(std::clamp<int64_t>(a, kInt32Min, kInt32Max));
 }

@@ -18,8 +18,8 @@ int32_t GainOfLevel(int level) {
 
 }  // namespace
 
-void OQTA_gains_quant(std::span<int, kSubframes> indices, std::span<int32_t, kSubframes> gains_Q16, int& previous,
-                      bool conditional) {
+void OQTA_gains_quant(std::span<int, kSubframes> indices, std::span<int32_t, kSubframes> gains_Q16,
+                      int& previous, bool conditional) {
   for (int k = 0; k < kSubframes; ++k) {
     int level = mulwb(2420, OQTA_lin2log(std::max(gains_Q16[k], 1)) - kLowestGain_Q7);
     // Rounds towards the previous gain, which keeps the index from flickering.
@@ -36,8 +36,8 @@ void OQTA_gains_quant(std::span<int, kSubframes> indices, std::span<int32_t, kSu
   }
 }
 
-void OQTA_gains_dequant(std::span<int32_t, kSubframes> gains_Q16, std::span<const int, kSubframes> indices, int& previous,
-                        bool conditional) {
+void OQTA_gains_dequant(std::span<int32_t, kSubframes> gains_Q16, std::span<const int, kSubframes> indices,
+                        int& previous, bool conditional) {
   for (int k = 0; k < kSubframes; ++k) {
     previous = k == 0 && !conditional ? indices[k] : NextLevel(previous, indices[k] + kMinGainDelta);
     gains_Q16[k] = GainOfLevel(previous);

@@ -265,12 +265,14 @@ int32_t OQTA_LPC_inverse_pred_gain_Q24(std::span<const int32_t> a_Q24) {
   return static_cast<int32_t>(gain_Q30);
 }
 
-void OQTA_MA_Prediction(std::span<int16_t> output, std::span<const int16_t> input, std::span<const int16_t> a_Q12) {
+void OQTA_MA_Prediction(std::span<int16_t> output, std::span<const int16_t> input,
+                        std::span<const int16_t> a_Q12) {
   const size_t order = a_Q12.size();
   std::fill_n(output.begin(), std::min(order, output.size()), int16_t{0});
   for (size_t n = order; n < input.size(); ++n) {
     int32_t predicted_Q12 = 0;
-    for (size_t k = 0; k < order; ++k) predicted_Q12 = wrap_add(predicted_Q12, int32_t{a_Q12[k]} * input[n - 1 - k]);
+    for (size_t k = 0; k < order; ++k)
+      predicted_Q12 = wrap_add(predicted_Q12, int32_t{a_Q12[k]} * input[n - 1 - k]);
     output[n] = saturate16(rshift_round64(int64_t{input[n]} * 4096 - predicted_Q12, 12));
   }
 }

@@ -3,15 +3,16 @@
 #include <cstdint>
 #include <span>
 
-// Short-term prediction: its coefficients (what the past predicts is the sum of A[k] * x[n - 1 - k]), their line
-// spectral frequencies (NLSF: 0 to half the sampling rate is 0 to 32768) and the ways between them. The order is the
-// size of the coefficients' span, even and at most 16.
+// Short-term prediction: its coefficients (what the past predicts is the sum of A[k] * x[n - 1 - k]), their
+// line spectral frequencies (NLSF: 0 to half the sampling rate is 0 to 32768) and the ways between them. The
+// order is the size of the coefficients' span, even and at most 16.
 namespace oqta {
 
 void OQTA_NLSF2A(std::span<int16_t> a_Q12, std::span<const int32_t> nlsf_Q15);
 // The same, its bandwidth expanded until the filter is stable; zeros where that fails.
 void OQTA_NLSF2A_stable(std::span<int16_t> a_Q12, std::span<const int32_t> nlsf_Q15);
-// Finds the frequencies of a stable filter. Where rounding hid some of them, the filter's bandwidth is expanded, in place.
+// Finds the frequencies of a stable filter. Where rounding hid some of them, the filter's bandwidth is
+// expanded, in place.
 void OQTA_A2NLSF(std::span<int32_t> nlsf_Q15, std::span<int32_t> a_Q16);
 
 // Moves frequencies that are closer than min_distance_Q15 (one for each gap, the two ends included) apart.
@@ -26,11 +27,13 @@ void OQTA_interpolate(std::span<int32_t> out, std::span<const int32_t> from, std
 void OQTA_bwexpander(std::span<int16_t> a, int32_t chirp_Q16);
 void OQTA_bwexpander_32(std::span<int32_t> a, int32_t chirp_Q16);
 
-// Energy of the residual of the synthesis filter's own output: 1 without prediction, 0 for an unstable filter.
+// Energy of the residual of the synthesis filter's own output: 1 without prediction, 0 for an unstable
+// filter.
 int32_t OQTA_LPC_inverse_pred_gain(std::span<const int16_t> a_Q12);
 int32_t OQTA_LPC_inverse_pred_gain_Q24(std::span<const int32_t> a_Q24);
 
 // What prediction leaves of `input`. The first a_Q12.size() samples only start the filter; their output is 0.
-void OQTA_MA_Prediction(std::span<int16_t> output, std::span<const int16_t> input, std::span<const int16_t> a_Q12);
+void OQTA_MA_Prediction(std::span<int16_t> output, std::span<const int16_t> input,
+                        std::span<const int16_t> a_Q12);
 
 }  // namespace oqta

@@ -25,13 +25,15 @@ struct RelativeGains {
   std::array<int32_t, kSubframes> weights_Q15;
 };
 RelativeGains RelativeGainsOf(const FrameControl& control) {
-  const int32_t lowest = std::max(1, std::min(0x1FFFFFF, *std::min_element(control.gains_Q16.begin(), control.gains_Q16.end())));
+  const int32_t lowest =
+      std::max(1, std::min(0x1FFFFFF, *std::min_element(control.gains_Q16.begin(), control.gains_Q16.end())));
   RelativeGains result;
   for (int k = 0; k < kSubframes; ++k) {
     // A subframe at the lowest gain itself is just short of 1, which 16 bits can't hold.
     const int32_t ratio_Q14 = SKP_DIV32_varQ(lowest, std::max(control.gains_Q16[k], 1), 14);
     result.inverse_Q16[k] = std::max(std::min(ratio_Q14 << 2, 65535), 363);
-    result.weights_Q15[k] = static_cast<int32_t>((int64_t{result.inverse_Q16[k]} * result.inverse_Q16[k]) >> 17);
+    result.weights_Q15[k] =
+        static_cast<int32_t>((int64_t{result.inverse_Q16[k]} * result.inverse_Q16[k]) >> 17);
   }
   return result;
 }
@@ -50,7 +52,8 @@ void OQTA_process_NLSFs_FIX(EncoderState& encoder, FrameControl& control, std::s
     search.fluctuation_weight_Q16 = 13107 + mulwb(-1677696, speech_Q8 + control.sparseness_Q8);
   }
   search.rate_weight_Q15 = std::max(search.rate_weight_Q15, 1);
-  search.fluctuation_weight_Q16 = encoder.first_frame_after_reset ? 0 : std::max(search.fluctuation_weight_Q16, 0);
+  search.fluctuation_weight_Q16 =
+      encoder.first_frame_after_reset ? 0 : std::max(search.fluctuation_weight_Q16, 0);
 
   std::array<int32_t, kMaxLpcOrder> weights;
   const std::span<int32_t> weights_Q6 = std::span(weights).first(order);
@@ -70,7 +73,8 @@ void OQTA_process_NLSFs_FIX(EncoderState& encoder, FrameControl& control, std::s
   search.weights_Q6 = weights_Q6;
   search.previous_nlsf_Q15 = previous;
   search.survivors = encoder.settings.nlsf_survivors;
-  OQTA_NLSF_MSVQ_encode_FIX(parameters.nlsf, nlsf_Q15, NlsfCodebookOf(parameters.signal_type, encoder.khz), search);
+  OQTA_NLSF_MSVQ_encode_FIX(parameters.nlsf, nlsf_Q15, NlsfCodebookOf(parameters.signal_type, encoder.khz),
+                            search);
 
   const auto half = [&](int i) { return std::span(control.prediction_Q12[i]).first(order); };
   OQTA_NLSF2A_stable(half(1), nlsf_Q15);
@@ -82,8 +86,8 @@ void OQTA_process_NLSFs_FIX(EncoderState& encoder, FrameControl& control, std::s
   }
 }
 
-void OQTA_residual_energy_FIX(FrameControl& control, std::span<const int16_t> blocks, const RelativeGains& gains,
-                              int order) {
+void OQTA_residual_energy_FIX(FrameControl& control, std::span<const int16_t> blocks,
+                              const RelativeGains& gains, int order) {
   const size_t length = blocks.size() / kSubframes;
   std::array<int16_t, kMaxSubframeLength + kMaxLpcOrder> residual;
   for (int k = 0; k < kSubframes; ++k) {
@@ -106,9 +110,11 @@ void OQTA_find_pred_coefs_FIX(EncoderState& encoder, FrameControl& control, cons
   std::array<int16_t, kMaxBlocksLength> storage;
   const std::span<int16_t> blocks(storage.data(), kSubframes * (subframe_length + order));
   if (control.parameters.signal_type == kVoiced) {
-    LtpFit fit = OQTA_find_LTP_FIX(&residual[encoder.frame_length], control.pitch_lags, gains.weights_Q15, subframe_length);
+    LtpFit fit = OQTA_find_LTP_FIX(&residual[encoder.frame_length], control.pitch_lags, gains.weights_Q15,
+                                   subframe_length);
     control.ltp_coding_gain_Q7 = fit.coding_gain_Q7;
-    OQTA_quant_LTP_gains_FIX(fit, control.parameters, encoder.ltp_rate_weight_Q8, encoder.settings.quick_ltp_search);
+    OQTA_quant_LTP_gains_FIX(fit, control.parameters, encoder.ltp_rate_weight_Q8,
+                             encoder.settings.quick_ltp_search);
     control.ltp_Q14 = fit.taps_Q14;
     OQTA_LTP_scale_ctrl_FIX(encoder, control);
     OQTA_LTP_analysis_filter_FIX(blocks.data(), frame, control.ltp_Q14, control.pitch_lags, gains.inverse_Q16,
@@ -174,7 +180,8 @@ int OQTA_find_LPC_FIX(std::span<int32_t> nlsf_Q15, std::span<const int32_t> prev
 }
 
 int64_t OQTA_burg_modified(std::span<int32_t> a_Q16, std::span<const int16_t> blocks, int block_count) {
-  constexpr int kHeadroom = 6;  // fraction bits of the errors; their energy never grows, so they stay in 32 bits
+  constexpr int kHeadroom =
+      6;  // fraction bits of the errors; their energy never grows, so they stay in 32 bits
   const int order = static_cast<int>(a_Q16.size());
   const int length = static_cast<int>(blocks.size()) / block_count;
   std::array<int32_t, kMaxBlocksLength> forward;
@@ -212,7 +219,8 @@ int64_t OQTA_burg_modified(std::span<int32_t> a_Q16, std::span<const int16_t> bl
 
   std::array<int32_t, kMaxLpcOrder> a_Q24;
   OQTA_k2a_Q16(a_Q24, std::span<const int32_t>(reflection_Q16).first(order));
-  std::transform(a_Q24.begin(), a_Q24.begin() + order, a_Q16.begin(), [](int32_t a) { return rshift_round(a, 8); });
+  std::transform(a_Q24.begin(), a_Q24.begin() + order, a_Q16.begin(),
+                 [](int32_t a) { return rshift_round(a, 8); });
   int64_t left = 0;
   for (int block = 0; block < block_count; ++block) {
     for (int n = order; n < length; ++n) {

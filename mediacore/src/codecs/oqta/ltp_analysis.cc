@@ -97,7 +97,8 @@ void SmoothGains(LtpFit& fit) {
     for (const int32_t tap : taps) shares += std::max(tap, kTapFloor_Q14);
     for (int16_t& tap : taps) {
       const int64_t share = std::max<int32_t>(tap, kTapFloor_Q14);
-      tap = static_cast<int16_t>(std::clamp<int64_t>(tap + change_Q14 * share / shares, kMinTap_Q14, kMaxTap_Q14));
+      tap = static_cast<int16_t>(
+          std::clamp<int64_t>(tap + change_Q14 * share / shares, kMinTap_Q14, kMaxTap_Q14));
     }
   }
 }
@@ -108,8 +109,8 @@ struct Choice {
 };
 
 // Error of a codebook vector, weighted by the matrix, plus its bits.
-Choice OQTA_VQ_WMat_EC_FIX(const std::array<int16_t, kLtpOrder>& target_Q14, const LtpWeights& weights_Q18, int codebook,
-                           int rate_weight_Q8) {
+Choice OQTA_VQ_WMat_EC_FIX(const std::array<int16_t, kLtpOrder>& target_Q14, const LtpWeights& weights_Q18,
+                           int codebook, int rate_weight_Q8) {
   const int16_t* vector = OQTA_LTP_vq_ptrs_Q14[codebook].data();
   Choice best{0, kInt32Max};
   for (int i = 0; i < OQTA_LTP_vq_sizes[codebook]; ++i, vector += kLtpOrder) {
@@ -170,7 +171,8 @@ LtpFit OQTA_find_LTP_FIX(const int16_t* frame, std::span<const int, kSubframes> 
     for (int i = 0; i < kLtpOrder; ++i) {
       for (int j = 0; j < kLtpOrder; ++j) {
         const int64_t relative_Q18 = (matrix[i][j] * weight / 32768) * (1 << 18) / reference;
-        fit.weights_Q18[k][i][j] = static_cast<int32_t>(std::clamp<int64_t>(relative_Q18, -(1 << 28), 1 << 28));
+        fit.weights_Q18[k][i][j] =
+            static_cast<int32_t>(std::clamp<int64_t>(relative_Q18, -(1 << 28), 1 << 28));
       }
     }
   }
@@ -186,7 +188,8 @@ void OQTA_quant_LTP_gains_FIX(LtpFit& fit, FrameParameters& parameters, int rate
     std::array<int, kSubframes> indices;
     int64_t cost = 0;
     for (int k = 0; k < kSubframes; ++k) {
-      const Choice choice = OQTA_VQ_WMat_EC_FIX(fit.taps_Q14[k], fit.weights_Q18[k], codebook, rate_weight_Q8);
+      const Choice choice =
+          OQTA_VQ_WMat_EC_FIX(fit.taps_Q14[k], fit.weights_Q18[k], codebook, rate_weight_Q8);
       indices[k] = choice.index;
       cost += choice.cost_Q14;
     }

@@ -17,16 +17,16 @@ struct LtpFit {
   int coding_gain_Q7 = 0;
 };
 
-// The taps that predict each subframe of `frame` best from around its lag. `subframe_weights_Q15` says how much the
-// subframes matter.
+// The taps that predict each subframe of `frame` best from around its lag. `subframe_weights_Q15` says how
+// much the subframes matter.
 LtpFit OQTA_find_LTP_FIX(const int16_t* frame, std::span<const int, kSubframes> lags,
                          std::span<const int32_t, kSubframes> subframe_weights_Q15, int subframe_length);
 
 // Replaces the taps by those of the codebook that costs least in error and bits.
 void OQTA_quant_LTP_gains_FIX(LtpFit& fit, FrameParameters& parameters, int rate_weight_Q8, bool quick);
 
-// What long-term prediction leaves of each subframe and of the `history` samples before it, times its inverse gain.
-// `output` has one block of history + subframe_length samples for each subframe.
+// What long-term prediction leaves of each subframe and of the `history` samples before it, times its inverse
+// gain. `output` has one block of history + subframe_length samples for each subframe.
 void OQTA_LTP_analysis_filter_FIX(int16_t* output, const int16_t* frame,
                                   std::span<const std::array<int16_t, kLtpOrder>, kSubframes> taps_Q14,
                                   std::span<const int, kSubframes> lags,

@@ -32,8 +32,8 @@ int32_t WeightedError(const int16_t* target, const int16_t* code, const Weights&
 }
 
 // Errors of every path (rows) against every vector of the stage.
-void OQTA_NLSF_VQ_sum_error_FIX(std::span<int32_t> errors, std::span<const Path> paths, const Weights& weights,
-                                const NlsfStage& stage, int order) {
+void OQTA_NLSF_VQ_sum_error_FIX(std::span<int32_t> errors, std::span<const Path> paths,
+                                const Weights& weights, const NlsfStage& stage, int order) {
   auto error = errors.begin();
   for (const Path& path : paths) {
     for (int i = 0; i < stage.size(); ++i) {
@@ -42,8 +42,9 @@ void OQTA_NLSF_VQ_sum_error_FIX(std::span<int32_t> errors, std::span<const Path>
   }
 }
 
-void OQTA_NLSF_VQ_rate_distortion_FIX(std::span<int32_t> costs, std::span<const Path> paths, const Weights& weights,
-                                      const NlsfStage& stage, int order, int32_t rate_weight_Q15) {
+void OQTA_NLSF_VQ_rate_distortion_FIX(std::span<int32_t> costs, std::span<const Path> paths,
+                                      const Weights& weights, const NlsfStage& stage, int order,
+                                      int32_t rate_weight_Q15) {
   OQTA_NLSF_VQ_sum_error_FIX(costs, paths, weights, stage, order);
   auto cost = costs.begin();
   for (const Path& path : paths) {
@@ -62,8 +63,8 @@ int KeepPromising(std::span<const int32_t> costs, int survivors) {
 
 }  // namespace
 
-void OQTA_NLSF_MSVQ_encode_FIX(std::span<int> indices, std::span<int32_t> nlsf_Q15, const NlsfCodebook& codebook,
-                               const NlsfSearch& search) {
+void OQTA_NLSF_MSVQ_encode_FIX(std::span<int> indices, std::span<int32_t> nlsf_Q15,
+                               const NlsfCodebook& codebook, const NlsfSearch& search) {
   const int order = codebook.order;
   Weights weights{};
   std::copy(search.weights_Q6.begin(), search.weights_Q6.end(), weights.begin());
@@ -78,8 +79,8 @@ void OQTA_NLSF_MSVQ_encode_FIX(std::span<int> indices, std::span<int32_t> nlsf_Q
   for (size_t s = 0; s < codebook.stages.size(); ++s) {
     const NlsfStage& stage = codebook.stages[s];
     const std::span<int32_t> costs(storage.data(), path_count * stage.size());
-    OQTA_NLSF_VQ_rate_distortion_FIX(costs, {paths.data(), static_cast<size_t>(path_count)}, weights, stage, order,
-                                     search.rate_weight_Q15);
+    OQTA_NLSF_VQ_rate_distortion_FIX(costs, {paths.data(), static_cast<size_t>(path_count)}, weights, stage,
+                                     order, search.rate_weight_Q15);
     const int wanted = std::min(search.survivors, static_cast<int>(costs.size()));
     const std::span<int> best(order_of_costs.data(), wanted);
     OQTA_insertion_sort_increasing(costs, best);
@@ -90,7 +91,8 @@ void OQTA_NLSF_MSVQ_encode_FIX(std::span<int> indices, std::span<int32_t> nlsf_Q
       path.indices[s] = static_cast<int8_t>(vector);
       path.rate_Q5 += stage.rates_Q5[vector];
       const int16_t* code = &stage.vectors_Q15[vector * order];
-      for (int j = 0; j < order; ++j) path.remainder_Q15[j] = static_cast<int16_t>(path.remainder_Q15[j] - code[j]);
+      for (int j = 0; j < order; ++j)
+        path.remainder_Q15[j] = static_cast<int16_t>(path.remainder_Q15[j] - code[j]);
     }
     std::swap(paths, extended);
     path_count = kept;
@@ -98,12 +100,14 @@ void OQTA_NLSF_MSVQ_encode_FIX(std::span<int> indices, std::span<int32_t> nlsf_Q
 
     // The costs are still those of the sorted paths.
     Vector previous{};
-    std::transform(search.previous_nlsf_Q15.begin(), search.previous_nlsf_Q15.end(), previous.begin(), saturate16);
+    std::transform(search.previous_nlsf_Q15.begin(), search.previous_nlsf_Q15.end(), previous.begin(),
+                   saturate16);
     int64_t lowest = 0;
     int chosen = 0;
     for (int i = 0; i < path_count; ++i) {
       Vector coded{};
-      for (int j = 0; j < order; ++j) coded[j] = static_cast<int16_t>(nlsf_Q15[j] - paths[i].remainder_Q15[j]);
+      for (int j = 0; j < order; ++j)
+        coded[j] = static_cast<int16_t>(nlsf_Q15[j] - paths[i].remainder_Q15[j]);
       const int64_t change = WeightedError(coded.data(), previous.data(), weights, order);
       const int64_t cost = costs[i] + ((change * search.fluctuation_weight_Q16) >> 16);
       if (i == 0 || cost < lowest) {
@@ -118,7 +122,8 @@ void OQTA_NLSF_MSVQ_encode_FIX(std::span<int> indices, std::span<int32_t> nlsf_Q
   OQTA_NLSF_MSVQ_decode(nlsf_Q15, codebook, indices);
 }
 
-void OQTA_NLSF_MSVQ_decode(std::span<int32_t> nlsf_Q15, const NlsfCodebook& codebook, std::span<const int> indices) {
+void OQTA_NLSF_MSVQ_decode(std::span<int32_t> nlsf_Q15, const NlsfCodebook& codebook,
+                           std::span<const int> indices) {
   std::fill(nlsf_Q15.begin(), nlsf_Q15.end(), 0);
   for (size_t s = 0; s < codebook.stages.size(); ++s) {
     const int16_t* code = &codebook.stages[s].vectors_Q15[indices[s] * codebook.order];

@@ -16,8 +16,9 @@ struct NlsfSearch {
 };
 
 // Finds a vector for each stage of the codebook; `nlsf_Q15` becomes what the decoder will make of them.
-void OQTA_NLSF_MSVQ_encode_FIX(std::span<int> indices, std::span<int32_t> nlsf_Q15, const NlsfCodebook& codebook,
-                               const NlsfSearch& search);
-void OQTA_NLSF_MSVQ_decode(std::span<int32_t> nlsf_Q15, const NlsfCodebook& codebook, std::span<const int> indices);
+void OQTA_NLSF_MSVQ_encode_FIX(std::span<int> indices, std::span<int32_t> nlsf_Q15,
+                               const NlsfCodebook& codebook, const NlsfSearch& search);
+void OQTA_NLSF_MSVQ_decode(std::span<int32_t> nlsf_Q15, const NlsfCodebook& codebook,
+                           std::span<const int> indices);
 
 }  // namespace oqta

@@ -24,8 +24,8 @@ int32_t Schur(std::span<T> reflection, std::span<const int32_t> correlations) {
 
   constexpr int64_t kLimit = (int64_t{1} << q) - (int64_t{1} << q) / 1024;
   for (int k = 0; k < order; ++k) {
-    const int64_t coefficient = std::clamp(-(forward[k + 1] * (int64_t{1} << q)) / std::max<int64_t>(backward[0], 1),
-                                           -kLimit, kLimit);
+    const int64_t coefficient = std::clamp(
+        -(forward[k + 1] * (int64_t{1} << q)) / std::max<int64_t>(backward[0], 1), -kLimit, kLimit);
     reflection[k] = static_cast<T>(coefficient);
     for (int n = 0; n < order - k; ++n) {
       const int64_t ahead = forward[n + k + 1];
@@ -58,6 +58,14 @@ int32_t OQTA_sigm_Q15(int32_t x_Q5) {
   if (distance >= 6 * 32) return x_Q5 > 0 ? 32767 : 0;
   const int32_t value = sigm_value_Q15[distance >> 5] + sigm_slope_Q10[distance >> 5] * (distance & 31);
   return x_Q5 >= 0 ? value : 32768 - value;
+}
+
+int32_t IntegerSquareRoot(int64_t value) {
+  int64_t root = 0;
+  for (int64_t bit = int64_t{1} << 30; bit > 0; bit >>= 1) {
+    if ((root + bit) * (root + bit) <= value) root += bit;
+  }
+  return static_cast<int32_t>(root);
 }
 
 int32_t OQTA_int16_array_maxabs(std::span<const int16_t> values) {

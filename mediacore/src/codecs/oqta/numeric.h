@@ -15,6 +15,9 @@ int32_t OQTA_log2lin(int32_t log_Q7);
 // 1 / (1 + exp(-x)).
 int32_t OQTA_sigm_Q15(int32_t x_Q5);
 
+// Rounded down, and exact.
+int32_t IntegerSquareRoot(int64_t value);
+
 int32_t OQTA_int16_array_maxabs(std::span<const int16_t> values);
 int64_t OQTA_inner_prod16_aligned_64(const int16_t* a, const int16_t* b, int length);
 
@@ -41,7 +44,8 @@ enum class WindowSide { kRising = 1, kFalling = 2 };
 // Half a sine window over `input`, whose length is a multiple of 4 from 16 to 120.
 void OQTA_apply_sine_window_new(std::span<int16_t> output, std::span<const int16_t> input, WindowSide side);
 
-// Brings the first indices.size() values that `Before` puts first to the front, in order, with the index each had.
+// Brings the first indices.size() values that `Before` puts first to the front, in order, with the index each
+// had.
 template <auto Before, class T>
 void PartialInsertionSort(std::span<T> values, std::span<int> indices) {
   const int count = static_cast<int>(indices.size());

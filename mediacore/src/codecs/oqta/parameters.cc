@@ -20,7 +20,8 @@ const RateTables& TablesOf(int khz) {
       {{&OQTA_NLSF_CB0_16, &OQTA_NLSF_CB1_16}, OQTA_pitch_lag_WB_CDF, OQTA_pitch_contour_CDF},
       {{&OQTA_NLSF_CB0_16, &OQTA_NLSF_CB1_16}, OQTA_pitch_lag_SWB_CDF, OQTA_pitch_contour_CDF},
   };
-  return tables[std::find(kInternalRatesKhz.begin(), kInternalRatesKhz.end(), khz) - kInternalRatesKhz.begin()];
+  return tables[std::find(kInternalRatesKhz.begin(), kInternalRatesKhz.end(), khz) -
+                kInternalRatesKhz.begin()];
 }
 
 // The frame's symbols in their order. `code(value, cdf)` writes the value or replaces it by what it reads.
@@ -44,7 +45,8 @@ void CodeParameters(const Code& code, PacketContext& context, Parameters& p) {
   }
 
   for (int k = 0; k < kSubframes; ++k) {
-    code(p.gains[k], k == 0 && context.first_frame ? Cdf(OQTA_gain_CDF[signal_type]) : Cdf(OQTA_delta_gain_CDF));
+    code(p.gains[k],
+         k == 0 && context.first_frame ? Cdf(OQTA_gain_CDF[signal_type]) : Cdf(OQTA_delta_gain_CDF));
   }
   const RateTables& tables = TablesOf(context.khz);
   const auto& stages = tables.nlsf[signal_type]->stages;
@@ -78,7 +80,8 @@ void OQTA_decode_parameters(RangeCoder& coder, PacketContext& context, FramePara
                             std::span<int16_t, kMaxFrameLength> pulses) {
   const auto read = [&coder](int& value, Cdf cdf) { value = OQTA_range_decoder(coder, cdf); };
   CodeParameters(read, context, parameters);
-  OQTA_decode_pulses(coder, parameters.signal_type, parameters.offset_type, pulses.first(kFrameMs * context.khz));
+  OQTA_decode_pulses(coder, parameters.signal_type, parameters.offset_type,
+                     pulses.first(kFrameMs * context.khz));
   read(parameters.voice_active, OQTA_vadflag_CDF);
   context.first_frame = false;
 }

@@ -18,7 +18,7 @@ struct FrameParameters {
   std::array<int, kSubframes> gains{};
   std::array<int, kMaxNlsfStages> nlsf{};
   int nlsf_interpolation_Q2 = 4;  // of the first half, between the previous frame (0) and this one (4)
-  int pitch_lag = 0;              // above kMinPitchLagMs; this and what follows is coded for voiced frames alone
+  int pitch_lag = 0;  // above kMinPitchLagMs; this and what follows is coded for voiced frames alone
   int pitch_contour = 0;
   int periodicity = 0;
   std::array<int, kSubframes> ltp{};
@@ -38,8 +38,8 @@ struct PacketContext {
 
 const NlsfCodebook& NlsfCodebookOf(int signal_type, int khz);
 
-// Writes and reads one frame. Reading takes the rate from the first frame of a packet and fills as many pulses as a frame
-// of that rate has; errors are left in the coder.
+// Writes and reads one frame. Reading takes the rate from the first frame of a packet and fills as many
+// pulses as a frame of that rate has; errors are left in the coder.
 void OQTA_encode_parameters(RangeCoder& coder, PacketContext& context, const FrameParameters& parameters,
                             std::span<const int8_t> pulses);
 void OQTA_decode_parameters(RangeCoder& coder, PacketContext& context, FrameParameters& parameters,

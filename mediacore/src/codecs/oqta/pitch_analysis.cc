@@ -42,7 +42,8 @@ int32_t Correlate(const int16_t* a, const int16_t* b, int length) {
 // Energies of windows that start at `start`, start - 1, start - 2, ...
 class SlidingEnergy {
  public:
-  SlidingEnergy(const int16_t* start, int length) : start_(start), length_(length), energy_(Correlate(start, start, length)) {}
+  SlidingEnergy(const int16_t* start, int length)
+      : start_(start), length_(length), energy_(Correlate(start, start, length)) {}
   int32_t energy() const { return energy_; }
   void Step() {
     --start_;
@@ -109,7 +110,8 @@ Candidates SearchStage1(std::span<const int16_t> signal_4khz, const PitchSearch&
     peak = std::max(peak, sums[i]);
   }
   const int shift = std::max(0, static_cast<int>(std::bit_width(static_cast<uint32_t>(peak))) - 15);
-  std::transform(sums.begin(), sums.end(), correlations.begin(), [=](int32_t s) { return saturate16(s >> shift); });
+  std::transform(sums.begin(), sums.end(), correlations.begin(),
+                 [=](int32_t s) { return saturate16(s >> shift); });
 
   Candidates result;
   std::array<int, kMaxCandidates> order;
@@ -134,8 +136,8 @@ struct Stage2 {
 };
 
 // Each subframe against the lags around the candidates, at 8 kHz, joined along the contours.
-Stage2 SearchStage2(std::span<const int16_t> signal_8khz, const PitchSearch& search, const Candidates& candidates,
-                    int ltp_correlation_Q15) {
+Stage2 SearchStage2(std::span<const int16_t> signal_8khz, const PitchSearch& search,
+                    const Candidates& candidates, int ltp_correlation_Q15) {
   constexpr int kMaxBend = 4;
   constexpr int kFirst = kMinLag8khz - kMaxBend;
   std::array<bool, kMaxLag8khz + kMaxBend + 2> wanted{};
@@ -161,7 +163,8 @@ Stage2 SearchStage2(std::span<const int16_t> signal_8khz, const PitchSearch& sea
     SlidingEnergy basis(target - kFirst, kSubframe8khz);
     for (int lag = kFirst; lag <= kMaxLag8khz + widest; ++lag, basis.Step()) {
       if (!needed[lag]) continue;
-      likeness_Q15[k][lag] = Likeness_Q15(Correlate(target, target - lag, kSubframe8khz), energy, basis.energy());
+      likeness_Q15[k][lag] =
+          Likeness_Q15(Correlate(target, target - lag, kSubframe8khz), energy, basis.energy());
     }
   }
 
@@ -204,7 +207,8 @@ struct Stage3Tables {
   std::array<std::array<int32_t, kWidth>, kSubframes> energy;
 };
 
-void SKP_FIX_P_Ana_calc_st3(Stage3Tables& tables, std::span<const int16_t> signal, int lag, int length, int complexity) {
+void SKP_FIX_P_Ana_calc_st3(Stage3Tables& tables, std::span<const int16_t> signal, int lag, int length,
+                            int complexity) {
   for (int k = 0; k < kSubframes; ++k) {
     const auto& [first, last] = OQTA_Lag_range_stage3[complexity][k];
     const int16_t* target = &signal[signal.size() / 2 + k * length];
@@ -246,8 +250,8 @@ void SearchStage3(Pitch& pitch, std::span<const int16_t> signal, const PitchSear
         energy += tables.energy[k][i];
       }
       const int bend = c - kFlatContour;
-      const int32_t likeness_Q17 = mulwb(8 * Likeness_Q15(cross, target_energy, energy),
-                                         32767 - (flatness_weight * bend * bend >> 5));
+      const int32_t likeness_Q17 =
+          mulwb(8 * Likeness_Q15(cross, target_energy, energy), 32767 - (flatness_weight * bend * bend >> 5));
       if (likeness_Q17 > correlation_Q17) {
         correlation_Q17 = likeness_Q17;
         pitch.lag_index = lag - lowest;
@@ -256,7 +260,8 @@ void SearchStage3(Pitch& pitch, std::span<const int16_t> signal, const PitchSear
     }
   }
   for (int k = 0; k < kSubframes; ++k) {
-    pitch.lags[k] = std::clamp(lowest + pitch.lag_index + OQTA_CB_lags_stage3[k][pitch.contour_index], lowest, highest);
+    pitch.lags[k] =
+        std::clamp(lowest + pitch.lag_index + OQTA_CB_lags_stage3[k][pitch.contour_index], lowest, highest);
   }
 }
 
@@ -280,13 +285,15 @@ void OQTA_find_pitch_lags_FIX(EncoderState& encoder, FrameControl& control, Pitc
   OQTA_autocorr(std::span(correlations).first(order + 1), window);
   correlations[0] += mulwb(correlations[0], kWhiteNoise_Q16) + 1;
   std::array<int16_t, kMaxLpcOrder> reflection_Q15;
-  const int32_t left = OQTA_schur(std::span(reflection_Q15).first(order), std::span(correlations).first(order + 1));
+  const int32_t left =
+      OQTA_schur(std::span(reflection_Q15).first(order), std::span(correlations).first(order + 1));
   control.prediction_gain_Q16 = SKP_DIV32_varQ(correlations[0], std::max(left, 1), 16);
 
   std::array<int32_t, kMaxLpcOrder> a_Q24;
   OQTA_k2a(a_Q24, std::span<const int16_t>(reflection_Q15).first(order));
   std::array<int16_t, kMaxLpcOrder> a_Q12;
-  std::transform(a_Q24.begin(), a_Q24.begin() + order, a_Q12.begin(), [](int32_t a) { return saturate16(a >> 12); });
+  std::transform(a_Q24.begin(), a_Q24.begin() + order, a_Q12.begin(),
+                 [](int32_t a) { return saturate16(a >> 12); });
   const std::span<int16_t> whitening = std::span(a_Q12).first(order);
   OQTA_bwexpander(whitening, kBandwidthExpansion_Q16);
   OQTA_MA_Prediction(std::span(residual).first(total), signal, whitening);
@@ -304,7 +311,8 @@ void OQTA_find_pitch_lags_FIX(EncoderState& encoder, FrameControl& control, Pitc
   control.pitch_lags = pitch.lags;
 }
 
-Pitch OQTA_pitch_analysis_core(std::span<const int16_t> signal, const PitchSearch& search, int& ltp_correlation_Q15) {
+Pitch OQTA_pitch_analysis_core(std::span<const int16_t> signal, const PitchSearch& search,
+                               int& ltp_correlation_Q15) {
   // 40 ms at 24 kHz at most.
   std::array<int16_t, 40 * 24> scaled_storage;
   const std::span<int16_t> scaled(scaled_storage.data(), signal.size());
@@ -317,11 +325,13 @@ Pitch OQTA_pitch_analysis_core(std::span<const int16_t> signal, const PitchSearc
   std::array<int16_t, 2 * kFrame4khz> signal_4khz;
   std::array<int32_t, 2> state{};
   OQTA_resampler_down2(state, signal_4khz.data(), signal_8khz.data(), 2 * kFrame8khz);
-  for (int i = 2 * kFrame4khz - 1; i > 0; --i) signal_4khz[i] = saturate16(signal_4khz[i] + signal_4khz[i - 1]);
+  for (int i = 2 * kFrame4khz - 1; i > 0; --i)
+    signal_4khz[i] = saturate16(signal_4khz[i] + signal_4khz[i - 1]);
 
   Pitch pitch;
   const Candidates candidates = SearchStage1(signal_4khz, search);
-  const Stage2 found = candidates.count > 0 ? SearchStage2(signal_8khz, search, candidates, ltp_correlation_Q15) : Stage2{};
+  const Stage2 found =
+      candidates.count > 0 ? SearchStage2(signal_8khz, search, candidates, ltp_correlation_Q15) : Stage2{};
   ltp_correlation_Q15 = 0;
   if (found.lag == 0) return pitch;
 

@@ -6,8 +6,8 @@
 namespace oqta {
 namespace {
 
-// `range` has 16 bits and stands for the upper half of a 32-bit width, so a symbol's interval is a plain product.
-// Widths below this shift bytes out, which keeps at least 8 bits of precision for the next symbol.
+// `range` has 16 bits and stands for the upper half of a 32-bit width, so a symbol's interval is a plain
+// product. Widths below this shift bytes out, which keeps at least 8 bits of precision for the next symbol.
 constexpr uint32_t kMinWidth = 1u << 24;
 
 void PropagateCarry(RangeCoder& coder) {

@@ -16,10 +16,11 @@ constexpr int kInterpolationTaps = 6;
 
 int16_t FromQ10(int32_t value) { return saturate16(rshift_round(value, 10)); }
 
-// 1 : 2 with two all-pass sections for each output phase, and a zero at the input's Nyquist frequency that takes out what
-// would be mirrored about it.
-void OQTA_resampler_private_up2_HQ(std::array<int32_t, 6>& state, int16_t* output, const int16_t* input, int length) {
-  const auto phase = [](int32_t* s, int32_t x, const int32_t (&c)[2]) {
+// 1 : 2 with two all-pass sections for each output phase, and a zero at the input's Nyquist frequency that
+// takes out what would be mirrored about it.
+void OQTA_resampler_private_up2_HQ(std::array<int32_t, 6>& state, int16_t* output, const int16_t* input,
+                                   int length) {
+  const auto phase = [](int32_t* s, int32_t x, const int32_t(&c)[2]) {
     const int32_t shifted = AllPass(s[1], AllPass(s[0], x, c[0]), c[1]);
     // (1 + r) / 2 * (1 + z^-1) / (1 + r z^-1) is the mean of the signal and its all-pass.
     return (shifted + AllPass(s[2], shifted, OQTA_resampler_up2_hq_notch)) >> 1;
@@ -31,13 +32,15 @@ void OQTA_resampler_private_up2_HQ(std::array<int32_t, 6>& state, int16_t* outpu
   }
 }
 
-void OQTA_resampler_private_up2_LQ(std::array<int32_t, 6>& state, int16_t* output, const int16_t* input, int length) {
+void OQTA_resampler_private_up2_LQ(std::array<int32_t, 6>& state, int16_t* output, const int16_t* input,
+                                   int length) {
   std::array<int32_t, 2> pair = {state[0], state[1]};
   OQTA_resampler_up2(pair, output, input, length);
   std::copy(pair.begin(), pair.end(), state.begin());
 }
 
-void OQTA_resampler_private_up2_HQ_wrapper(Resampler& resampler, int16_t* output, const int16_t* input, int length) {
+void OQTA_resampler_private_up2_HQ_wrapper(Resampler& resampler, int16_t* output, const int16_t* input,
+                                           int length) {
   OQTA_resampler_private_up2_HQ(resampler.iir_state, output, input, length);
 }
 
@@ -45,22 +48,25 @@ void OQTA_resampler_private_copy(Resampler&, int16_t* output, const int16_t* inp
   std::copy_n(input, length, output);
 }
 
-void OQTA_resampler_private_up4(std::array<int32_t, 2>& state, int16_t* output, const int16_t* input, int length) {
+void OQTA_resampler_private_up4(std::array<int32_t, 2>& state, int16_t* output, const int16_t* input,
+                                int length) {
   OQTA_resampler_up2(state, output, input, length);
   for (int k = 2 * length - 1; k >= 0; --k) output[2 * k] = output[2 * k + 1] = output[k];
 }
 
-void OQTA_resampler_private_down4(std::array<int32_t, 2>& state, int16_t* output, const int16_t* input, int length) {
+void OQTA_resampler_private_down4(std::array<int32_t, 2>& state, int16_t* output, const int16_t* input,
+                                  int length) {
   for (int k = 0; k < length / 4; ++k) {
     const int32_t even = AllPass(state[0], (input[4 * k] + input[4 * k + 1]) * 512, OQTA_resampler_down2_1);
-    const int32_t odd = AllPass(state[1], (input[4 * k + 2] + input[4 * k + 3]) * 512, OQTA_resampler_down2_0);
+    const int32_t odd =
+        AllPass(state[1], (input[4 * k + 2] + input[4 * k + 3]) * 512, OQTA_resampler_down2_0);
     output[k] = saturate16(rshift_round(even + odd, 11));
   }
 }
 
 // Two poles that shape the band edge for the short FIR that follows. Output in Q8.
-void OQTA_resampler_private_AR2(int32_t* state, int32_t* output_Q8, const int16_t* input, const int16_t* a_Q14,
-                                int length) {
+void OQTA_resampler_private_AR2(int32_t* state, int32_t* output_Q8, const int16_t* input,
+                                const int16_t* a_Q14, int length) {
   for (int k = 0; k < length; ++k) {
     const int32_t y = wrap_add(state[0], input[k] * 256);
     output_Q8[k] = y;
@@ -69,8 +75,10 @@ void OQTA_resampler_private_AR2(int32_t* state, int32_t* output_Q8, const int16_
   }
 }
 
-// Two second-order sections with zeros on the unit circle: a low-pass far below the input's Nyquist frequency.
-void OQTA_resampler_private_ARMA4(int32_t* state, int16_t* output, const int16_t* input, const int16_t* c, int length) {
+// Two second-order sections with zeros on the unit circle: a low-pass far below the input's Nyquist
+// frequency.
+void OQTA_resampler_private_ARMA4(int32_t* state, int16_t* output, const int16_t* input, const int16_t* c,
+                                  int length) {
   const auto section = [](int32_t* s, int32_t x, const int16_t* b1_a1_a2_Q14) {
     const int32_t y = wrap_add(s[0], x);
     s[0] = wrap_add(s[1], wrap_lshift(wrap_add(mulwb(x, b1_a1_a2_Q14[0]), mulwb(y, b1_a1_a2_Q14[1])), 2));
@@ -83,7 +91,8 @@ void OQTA_resampler_private_ARMA4(int32_t* state, int16_t* output, const int16_t
   }
 }
 
-// Raises the rate (or, without a doubler, limits the band), then interpolates between the samples around each output.
+// Raises the rate (or, without a doubler, limits the band), then interpolates between the samples around each
+// output.
 void OQTA_resampler_private_IIR_FIR(Resampler& resampler, int16_t* output, const int16_t* input, int length) {
   std::array<int16_t, 2 * kMaxBatch + kInterpolationTaps> buffer;
   const int doubled = resampler.doubler ? 1 : 0;
@@ -113,7 +122,8 @@ void OQTA_resampler_private_IIR_FIR(Resampler& resampler, int16_t* output, const
   std::copy_n(buffer.begin(), kInterpolationTaps, resampler.fir_state.begin());
 }
 
-void OQTA_resampler_private_down_FIR(Resampler& resampler, int16_t* output, const int16_t* input, int length) {
+void OQTA_resampler_private_down_FIR(Resampler& resampler, int16_t* output, const int16_t* input,
+                                     int length) {
   std::array<int32_t, kMaxBatch + kDownFirTaps> buffer_Q8;
   std::array<int16_t, kMaxBatch / 2> halved;
   std::copy(resampler.fir_state.begin(), resampler.fir_state.end(), buffer_Q8.begin());
@@ -126,8 +136,8 @@ void OQTA_resampler_private_down_FIR(Resampler& resampler, int16_t* output, cons
       source = halved.data();
       samples /= 2;
     }
-    OQTA_resampler_private_AR2(resampler.iir_state.data(), &buffer_Q8[kDownFirTaps], source, resampler.coefficients,
-                               samples);
+    OQTA_resampler_private_AR2(resampler.iir_state.data(), &buffer_Q8[kDownFirTaps], source,
+                               resampler.coefficients, samples);
     for (int32_t position = 0; position < samples << 16; position += resampler.inverse_ratio_Q16) {
       const int phase = (position & 0xFFFF) * resampler.fir_fractions >> 16;
       const int16_t* taps_Q15 = resampler.coefficients + 2 + phase * kDownFirTaps;
@@ -204,13 +214,15 @@ int OQTA_resampler_init(Resampler& resampler, int input_rate, int output_rate) {
 
   resampler.pre_down_shift = Halvings(input_rate);
   resampler.post_up_shift = Halvings(output_rate);
-  constexpr Resampler::HalvingStage kPreDown[] = {nullptr, OQTA_resampler_down2, OQTA_resampler_private_down4};
+  constexpr Resampler::HalvingStage kPreDown[] = {nullptr, OQTA_resampler_down2,
+                                                  OQTA_resampler_private_down4};
   constexpr Resampler::HalvingStage kPostUp[] = {nullptr, OQTA_resampler_up2, OQTA_resampler_private_up4};
   resampler.pre_down = kPreDown[resampler.pre_down_shift];
   resampler.post_up = kPostUp[resampler.post_up_shift];
   if (resampler.pre_down || resampler.post_up) {
     resampler.outer_batch_size = input_rate / 100;
-    resampler.outer_ratio_Q16 = static_cast<int32_t>(((int64_t{output_rate} << 16) + input_rate - 1) / input_rate);
+    resampler.outer_ratio_Q16 =
+        static_cast<int32_t>(((int64_t{output_rate} << 16) + input_rate - 1) / input_rate);
   }
 
   const int core_input = input_rate >> resampler.pre_down_shift;
@@ -219,7 +231,8 @@ int OQTA_resampler_init(Resampler& resampler, int input_rate, int output_rate) {
   ChooseCore(resampler, core_input, core_output);
 
   // Rounded up, so that a batch never yields one sample too many.
-  const int64_t fir_input = (int64_t{core_input} << (resampler.doubler ? 17 : 16)) >> (resampler.halves_input ? 1 : 0);
+  const int64_t fir_input =
+      (int64_t{core_input} << (resampler.doubler ? 17 : 16)) >> (resampler.halves_input ? 1 : 0);
   resampler.inverse_ratio_Q16 = static_cast<int32_t>((fir_input + core_output - 1) / core_output);
   resampler.marker = kInitialised;
   return 0;
@@ -244,7 +257,8 @@ int OQTA_resampler(Resampler& resampler, int16_t* output, std::span<const int16_
     const int output_length = static_cast<int>((int64_t{batch} * resampler.outer_ratio_Q16) >> 16);
     if (resampler.post_up) {
       resampler.core(resampler, converted.data(), source, core_length);
-      resampler.post_up(resampler.post_up_state, output, converted.data(), output_length >> resampler.post_up_shift);
+      resampler.post_up(resampler.post_up_state, output, converted.data(),
+                        output_length >> resampler.post_up_shift);
     } else {
       resampler.core(resampler, output, source, core_length);
     }
@@ -281,7 +295,8 @@ void OQTA_resampler_up2(std::array<int32_t, 2>& state, int16_t* output, const in
 
 namespace {
 
-// What the pitch estimator's two converters share: poles, then `taps` of a FIR at each output, whose phases take turns.
+// What the pitch estimator's two converters share: poles, then `taps` of a FIR at each output, whose phases
+// take turns.
 template <int taps, int phases, int step, size_t states>
 void FilterDown(std::array<int32_t, states>& state, int16_t* output, const int16_t* input, int length,
                 const int16_t* coefficients) {
@@ -309,7 +324,8 @@ void FilterDown(std::array<int32_t, states>& state, int16_t* output, const int16
 
 }  // namespace
 
-void OQTA_resampler_down2_3(std::array<int32_t, 6>& state, int16_t* output, const int16_t* input, int length) {
+void OQTA_resampler_down2_3(std::array<int32_t, 6>& state, int16_t* output, const int16_t* input,
+                            int length) {
   FilterDown<4, 2, 3>(state, output, input, length, OQTA_Resampler_2_3_COEFS_LQ);
 }
 
@@ -317,8 +333,8 @@ void OQTA_resampler_down3(std::array<int32_t, 8>& state, int16_t* output, const 
   FilterDown<6, 1, 3>(state, output, input, length, OQTA_Resampler_1_3_COEFS_LQ);
 }
 
-void OQTA_biquad_alt(std::span<const int16_t> input, std::span<const int32_t, 3> b_Q28, std::span<const int32_t, 2> a_Q28,
-                     std::array<int32_t, 2>& state_Q12, int16_t* output) {
+void OQTA_biquad_alt(std::span<const int16_t> input, std::span<const int32_t, 3> b_Q28,
+                     std::span<const int32_t, 2> a_Q28, std::array<int32_t, 2>& state_Q12, int16_t* output) {
   const int32_t a0_low = -a_Q28[0] & 0x3FFF;
   const int32_t a0_high = -a_Q28[0] >> 14;
   const int32_t a1_low = -a_Q28[1] & 0x3FFF;
@@ -334,8 +350,8 @@ void OQTA_biquad_alt(std::span<const int16_t> input, std::span<const int32_t, 3>
   }
 }
 
-void OQTA_biquad(std::span<const int16_t> input, std::span<const int16_t, 3> b_Q13, std::span<const int16_t, 2> a_Q13,
-                 std::array<int32_t, 2>& state, int16_t* output) {
+void OQTA_biquad(std::span<const int16_t> input, std::span<const int16_t, 3> b_Q13,
+                 std::span<const int16_t, 2> a_Q13, std::array<int32_t, 2>& state, int16_t* output) {
   for (const int32_t x : input) {
     const int64_t y_Q13 = int64_t{state[0]} + x * b_Q13[0];
     const int32_t y = static_cast<int32_t>(rshift_round64(y_Q13, 13));

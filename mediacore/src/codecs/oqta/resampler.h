@@ -6,11 +6,12 @@
 
 namespace oqta {
 
-// Converts a signal between two rates from 8 to 192 kHz, 10 ms or a multiple at a time. Zeroed by OQTA_resampler_init,
-// which chooses the stages.
+// Converts a signal between two rates from 8 to 192 kHz, 10 ms or a multiple at a time. Zeroed by
+// OQTA_resampler_init, which chooses the stages.
 struct Resampler {
   using Stage = void (*)(Resampler&, int16_t* output, const int16_t* input, int length);
-  using HalvingStage = void (*)(std::array<int32_t, 2>& state, int16_t* output, const int16_t* input, int length);
+  using HalvingStage = void (*)(std::array<int32_t, 2>& state, int16_t* output, const int16_t* input,
+                                int length);
 
   std::array<int32_t, 6> iir_state{};
   std::array<int32_t, 16> fir_state{};
@@ -51,10 +52,10 @@ void OQTA_resampler_down2_3(std::array<int32_t, 6>& state, int16_t* output, cons
 void OQTA_resampler_down3(std::array<int32_t, 8>& state, int16_t* output, const int16_t* input, int length);
 
 // Second-order filter, coefficients in Q28. `a` may be as large as 2, so it's multiplied in two parts.
-void OQTA_biquad_alt(std::span<const int16_t> input, std::span<const int32_t, 3> b_Q28, std::span<const int32_t, 2> a_Q28,
-                     std::array<int32_t, 2>& state_Q12, int16_t* output);
+void OQTA_biquad_alt(std::span<const int16_t> input, std::span<const int32_t, 3> b_Q28,
+                     std::span<const int32_t, 2> a_Q28, std::array<int32_t, 2>& state_Q12, int16_t* output);
 // Second-order filter with coefficients in Q13.
-void OQTA_biquad(std::span<const int16_t> input, std::span<const int16_t, 3> b_Q13, std::span<const int16_t, 2> a_Q13,
-                 std::array<int32_t, 2>& state, int16_t* output);
+void OQTA_biquad(std::span<const int16_t> input, std::span<const int16_t, 3> b_Q13,
+                 std::span<const int16_t, 2> a_Q13, std::array<int32_t, 2>& state, int16_t* output);
 
 }  // namespace oqta

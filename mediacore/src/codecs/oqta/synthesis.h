@@ -8,13 +8,15 @@
 #include "codecs/oqta/limits.h"
 #include "codecs/oqta/lpc.h"
 
-// The arithmetic that rebuilds the signal from its excitation. The encoder's quantisers run it too, sample by sample:
-// one bit of difference and the two ends drift apart. Signals are divided by the subframe's gain, so that a pulse is 1.
+// The arithmetic that rebuilds the signal from its excitation. The encoder's quantisers run it too, sample by
+// sample: one bit of difference and the two ends drift apart. Signals are divided by the subframe's gain, so
+// that a pulse is 1.
 namespace oqta {
 
 inline int32_t MultiplyAdd(int32_t sum, int32_t a, int32_t b) { return wrap_add(sum, mulwb(a, b)); }
 
-// From the last `order` outputs (Q14) before `end`, in Q10. Half of what the products round off is added back.
+// From the last `order` outputs (Q14) before `end`, in Q10. Half of what the products round off is added
+// back.
 template <int order>
 inline int32_t ShortTermPrediction(const int32_t* end_Q14, const int16_t* a_Q12) {
   int32_t sum_Q10 = order / 2;
@@ -56,8 +58,8 @@ inline void Rescale(std::span<int32_t> state, int32_t factor_Q16) {
   for (int32_t& value : state) value = mulww(value, factor_Q16);
 }
 
-// Excitation of the last lag + 2 samples before `output_end` as the new coefficients see it, written before `ltp_end`.
-// `scale_Q14` below 1 makes the frame depend less on the one before, which may be lost.
+// Excitation of the last lag + 2 samples before `output_end` as the new coefficients see it, written before
+// `ltp_end`. `scale_Q14` below 1 makes the frame depend less on the one before, which may be lost.
 inline void Rewhiten(int32_t* ltp_end_Q16, const int16_t* output_end, int lag, std::span<const int16_t> a_Q12,
                      int32_t inverse_gain_Q16, int32_t scale_Q14) {
   std::array<int16_t, kMaxFrameLength> residual;

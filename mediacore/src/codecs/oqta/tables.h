@@ -14,13 +14,13 @@ namespace oqta {
 
 // --- Symbols of a frame ---
 
-extern const uint16_t OQTA_SamplingRates_CDF[4 + 1];           // 8, 12, 16, 24 kHz
-extern const uint16_t OQTA_type_offset_CDF[4 + 1];             // 2 * signal type + offset type
-extern const uint16_t OQTA_type_offset_joint_CDF[4][4 + 1];    // the same, by the previous frame's value
-extern const uint16_t OQTA_gain_CDF[2][64 + 1];                // by signal type
-extern const uint16_t OQTA_delta_gain_CDF[45 + 1];             // -4 to 40
+extern const uint16_t OQTA_SamplingRates_CDF[4 + 1];         // 8, 12, 16, 24 kHz
+extern const uint16_t OQTA_type_offset_CDF[4 + 1];           // 2 * signal type + offset type
+extern const uint16_t OQTA_type_offset_joint_CDF[4][4 + 1];  // the same, by the previous frame's value
+extern const uint16_t OQTA_gain_CDF[2][64 + 1];              // by signal type
+extern const uint16_t OQTA_delta_gain_CDF[45 + 1];           // -4 to 40
 extern const uint16_t OQTA_NLSF_interpolation_factor_CDF[5 + 1];
-extern const uint16_t OQTA_pitch_lag_NB_CDF[8 * 16 + 1 + 1];   // 2 to 18 ms, a step for each sample
+extern const uint16_t OQTA_pitch_lag_NB_CDF[8 * 16 + 1 + 1];  // 2 to 18 ms, a step for each sample
 extern const uint16_t OQTA_pitch_lag_MB_CDF[12 * 16 + 1 + 1];
 extern const uint16_t OQTA_pitch_lag_WB_CDF[16 * 16 + 1 + 1];
 extern const uint16_t OQTA_pitch_lag_SWB_CDF[24 * 16 + 1 + 1];
@@ -35,8 +35,8 @@ extern const uint16_t OQTA_FrameTermination_CDF[4 + 1];
 
 // --- Pulses ---
 
-inline constexpr int kShellBlock = 16;    // pulses coded together
-inline constexpr int kRateLevels = 9;     // levels that a frame may choose; escapes use one more
+inline constexpr int kShellBlock = 16;  // pulses coded together
+inline constexpr int kRateLevels = 9;   // levels that a frame may choose; escapes use one more
 inline constexpr int kMaxBlockPulses = 18;
 inline constexpr int kPulsesEscape = kMaxBlockPulses + 1;
 
@@ -47,8 +47,8 @@ extern const int16_t OQTA_rate_levels_BITS_Q6[2][kRateLevels];
 extern const uint16_t OQTA_pulses_per_block_CDF[kRateLevels + 1][kPulsesEscape + 2];
 extern const int16_t OQTA_pulses_per_block_BITS_Q6[kRateLevels][kPulsesEscape + 1];
 
-// How a sum n splits into a left and a right half, for sums of 2 (table 0), 4, 8 and 16 magnitudes. The row of n
-// has n + 1 symbols and starts at shell_row_offset(n); splits that break a limit above have no width.
+// How a sum n splits into a left and a right half, for sums of 2 (table 0), 4, 8 and 16 magnitudes. The row
+// of n has n + 1 symbols and starts at shell_row_offset(n); splits that break a limit above have no width.
 constexpr int shell_row_offset(int n) { return (n - 1) * (n + 4) / 2; }
 extern const uint16_t OQTA_shell_code_table0[shell_row_offset(6 + 1)];
 extern const uint16_t OQTA_shell_code_table1[shell_row_offset(8 + 1)];

@@ -13,8 +13,8 @@ constexpr int kSubBlocks = 4;
 constexpr int32_t kMaxNoiseLevel = 0xFFFFFF;
 constexpr std::array<int32_t, kVadBands> tiltWeights = {30000, 6000, -12000, -12000};
 
-// Adds the frame's energy in a band to what the previous frame carried over; the newest quarter counts half now and
-// whole in the next frame.
+// Adds the frame's energy in a band to what the previous frame carried over; the newest quarter counts half
+// now and whole in the next frame.
 int32_t BandEnergy(VoiceActivityDetector::Band& band, std::span<const int16_t> samples) {
   const size_t block = samples.size() / kSubBlocks;
   int64_t energy = band.carried_energy;
@@ -28,7 +28,8 @@ int32_t BandEnergy(VoiceActivityDetector::Band& band, std::span<const int16_t> s
   return saturate32(energy);
 }
 
-void OQTA_VAD_GetNoiseLevels(const std::array<int32_t, kVadBands>& energies, VoiceActivityDetector& detector) {
+void OQTA_VAD_GetNoiseLevels(const std::array<int32_t, kVadBands>& energies,
+                             VoiceActivityDetector& detector) {
   // Quick at first, so that the levels are right soon after the start.
   const int32_t minimum = detector.frame_counter < 1000 ? 32767 / ((detector.frame_counter >> 4) + 1) : 0;
   for (int i = 0; i < kVadBands; ++i) {
@@ -97,7 +98,8 @@ VoiceActivity OQTA_VAD_GetSA_Q8(VoiceActivityDetector& detector, std::span<const
       ratios_Q8[i] = 256;
       continue;
     }
-    ratios_Q8[i] = energies[i] < 1 << 23 ? (energies[i] << 8) / (noise + 1) : energies[i] / ((noise >> 8) + 1);
+    ratios_Q8[i] =
+        energies[i] < 1 << 23 ? (energies[i] << 8) / (noise + 1) : energies[i] / ((noise >> 8) + 1);
     int32_t snr_Q7 = OQTA_lin2log(ratios_Q8[i]) - 8 * 128;
     snr_squares += snr_Q7 * snr_Q7;
     // Faint bands say little about the tilt.
@@ -126,7 +128,8 @@ VoiceActivity OQTA_VAD_GetSA_Q8(VoiceActivityDetector& detector, std::span<const
   return result;
 }
 
-void OQTA_ana_filt_bank_1(std::span<const int16_t> input, std::array<int32_t, 2>& state, int16_t* low, int16_t* high) {
+void OQTA_ana_filt_bank_1(std::span<const int16_t> input, std::array<int32_t, 2>& state, int16_t* low,
+                          int16_t* high) {
   constexpr int32_t kEven_Q16 = 65536 - 24290;
   constexpr int32_t kOdd_Q16 = 10788;
   for (size_t k = 0; k < input.size() / 2; ++k) {

@@ -10,8 +10,8 @@ namespace oqta {
 
 inline constexpr int kVadBands = 4;
 
-// Measures how far each of four bands (0 to 1/16, 1/8, 1/4 and 1/2 of the sampling rate) stands above its own noise,
-// which it tracks.
+// Measures how far each of four bands (0 to 1/16, 1/8, 1/4 and 1/2 of the sampling rate) stands above its own
+// noise, which it tracks.
 struct VoiceActivityDetector {
   struct Band {
     int32_t carried_energy = 0;  // of the previous frame's last quarter
@@ -37,6 +37,7 @@ void OQTA_VAD_Init(VoiceActivityDetector& detector);
 VoiceActivity OQTA_VAD_GetSA_Q8(VoiceActivityDetector& detector, std::span<const int16_t> frame);
 
 // Splits `input` into its lower and upper half band, each at half the rate. `low` may lie over `input`.
-void OQTA_ana_filt_bank_1(std::span<const int16_t> input, std::array<int32_t, 2>& state, int16_t* low, int16_t* high);
+void OQTA_ana_filt_bank_1(std::span<const int16_t> input, std::array<int32_t, 2>& state, int16_t* low,
+                          int16_t* high);
 
 }  // namespace oqta

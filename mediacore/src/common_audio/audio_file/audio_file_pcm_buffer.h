@@ -19,6 +19,7 @@ class AudioFilePCMBuffer {
 
   void Reset();
   bool dataAvailable(unsigned count) const;
+  int held() const { return held_; }
   int capacity() const { return static_cast<int>(buffer_.size()); }
 
  private:

@@ -25,8 +25,11 @@ class AudioFileWriterMac : public AudioFileWriter {
     void operator()(AACENCODER* encoder) const;
   };
 
-  // Encodes what the encoder takes of `samples`; null lets it finish. False when nothing more comes out.
-  bool Encode(int16_t* samples, int count);
+  bool StartEncoder();
+  // Hands samples to the encoder and writes what it has ready. Returns how many it took.
+  int Encode(int16_t* samples, int count);
+  // Writes what is left in the encoder.
+  void Finish();
 
   FILE* file_ = nullptr;
   std::unique_ptr<AACENCODER, CloseEncoder> encoder_;

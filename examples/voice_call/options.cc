@@ -1,0 +1,52 @@
+#include "options.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+#include <map>
+
+namespace {
+
+[[noreturn]] void exitWithUsage() {
+  std::fputs(
+      "Two people meet in a channel and talk to each other.\n\n"
+      "  --seconds N            how long they talk (5)\n"
+      "  --key SECRET           encrypts the call\n"
+      "  --loss PERCENT         of the packets on the way to each of them (0)\n"
+      "  --jitter MS            some of the packets come up to this much later (0)\n"
+      "  --directory HOST:PORT  uses directory servers that run elsewhere in place of its own\n",
+      stderr);
+  std::exit(2);
+}
+
+}  // namespace
+
+Options Options::parse(int argc, char** argv) {
+  Options options;
+  const std::map<std::string, std::function<void(const std::string&)>> known = {
+      {"--seconds", [&](const std::string& text) { options.seconds = std::stoi(text); }},
+      {"--key", [&](const std::string& text) { options.key = text; }},
+      {"--loss", [&](const std::string& text) { options.lossPercent = std::stod(text); }},
+      {"--jitter", [&](const std::string& text) { options.jitterMs = std::stoi(text); }},
+      {"--directory", [&](const std::string& text) { options.directory = text; }},
+      {"--party", [&](const std::string& text) { options.party = std::stoi(text); }},
+  };
+  try {
+    for (int i = 1; i < argc; i += 2) {
+      const auto option = known.find(argv[i]);
+      if (option == known.end() || i + 1 == argc) exitWithUsage();
+      option->second(argv[i + 1]);
+    }
+  } catch (const std::exception&) {
+    exitWithUsage();
+  }
+  if (options.seconds < 1 || options.jitterMs < 0) exitWithUsage();
+  return options;
+}
+
+std::vector<std::string> Options::toArguments() const {
+  std::vector<std::string> arguments = {"--seconds",           std::to_string(seconds), "--party",
+                                        std::to_string(party), "--directory",           directory};
+  if (!key.empty()) arguments.insert(arguments.end(), {"--key", key});
+  return arguments;
+}

@@ -1,0 +1,461 @@
+#include "codecs/oqta/quantiser.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "codecs/oqta/noise_shaping.h"
+#include "codecs/oqta/synthesis.h"
+#include "codecs/oqta/tables.h"
+
+namespace oqta {
+namespace {
+
+constexpr int32_t kMaxResidual_Q10 = 64 << 10;
+constexpr int kMaxDelay = 32;
+constexpr int32_t kRuledOut = kInt32Max / 4;
+
+struct Target {
+  int32_t offset_Q10;
+  int32_t lambda_Q10;
+};
+
+// What both quantisers do alike at the start of a subframe.
+struct SubframeSetup {
+  const int16_t* a_Q12;
+  int32_t inverse_gain_Q16;
+  int32_t rescale_Q16;  // for the states that are divided by the gain; 65536: none
+  int start;            // of the subframe in the frame
+};
+
+bool HasNewCoefficients(const FrameControl& control, int k) {
+  return k == 0 || (k == 2 && control.parameters.nlsf_interpolation_Q2 < 4);
+}
+
+SubframeSetup StartSubframe(const EncoderState& encoder, const FrameControl& control, QuantiserState& state,
+                            ShapingLoopState& shaping, int k) {
+  const int frame_length = encoder.frame_length;
+  SubframeSetup setup{control.prediction_Q12[k / 2].data(), InverseGain(control.gains_Q16[k]), 65536,
+                      k * encoder.subframe_length};
+  int32_t* ltp_end = &state.ltp_state_Q16[frame_length + setup.start];
+  if (setup.inverse_gain_Q16 != state.previous_inverse_gain_Q16) {
+    setup.rescale_Q16 = SKP_DIV32_varQ(setup.inverse_gain_Q16, state.previous_inverse_gain_Q16, 16);
+    Rescale({ltp_end - frame_length, ltp_end}, setup.rescale_Q16);
+    int32_t* shaped_end = &shaping.long_term_Q10[frame_length + setup.start];
+    Rescale({shaped_end - frame_length, shaped_end}, setup.rescale_Q16);
+    state.previous_inverse_gain_Q16 = setup.inverse_gain_Q16;
+  }
+  if (control.parameters.signal_type == kVoiced && HasNewCoefficients(control, k)) {
+    Rewhiten(ltp_end, &state.output[frame_length + setup.start], control.pitch_lags[k],
+             {setup.a_Q12, static_cast<size_t>(encoder.lpc_order)}, setup.inverse_gain_Q16,
+             k == 0 ? control.ltp_scale_Q14 : 1 << 14);
+  }
+  return setup;
+}
+
+// Part of the signal a pitch period ago, low-passed, in Q10.
+int32_t HarmonicPart(const int32_t* delayed_Q10, int32_t gain_Q14) {
+  const int32_t quarter = gain_Q14 >> 2;
+  const int32_t sum_Q8 =
+      wrap_add(mulwb(wrap_add(delayed_Q10[1], delayed_Q10[-1]), quarter), mulwb(delayed_Q10[0], 2 * quarter));
+  return wrap_lshift(sum_Q8, 2);
+}
+
+void EndFrame(const EncoderState& encoder, QuantiserState& state, ShapingLoopState& shaping, int lag) {
+  const int length = encoder.frame_length;
+  state.previous_lag = lag;
+  std::copy_n(&state.output[length], length, state.output.begin());
+  std::copy_n(&state.ltp_state_Q16[length], length, state.ltp_state_Q16.begin());
+  std::copy_n(&shaping.long_term_Q10[length], length, shaping.long_term_Q10.begin());
+}
+
+// The quantiser with `states` candidates, which share the history before the last `delay_` samples. What the
+// samples of a candidate need one after the other lies side by side with that of the others.
+template <int states, int order>
+class DelayedDecision {
+ public:
+  DelayedDecision(const EncoderState& encoder, FrameControl& control, QuantiserState& state,
+                  std::span<int8_t> pulses)
+      : encoder_(encoder), control_(control), state_(state), shaping_(state.output_shaping), pulses_(pulses) {
+    for (int s = 0; s < states; ++s) {
+      seed_[s] = first_seed_[s] = (control.parameters.seed + s) & 3;
+      cost_Q10_[s] = 0;
+      tilted_Q12_[s] = shaping_.tilted_Q12;
+      low_frequency_Q12_[s] = shaping_.low_frequency_Q12;
+      for (int j = 0; j <= kMaxShapingOrder; ++j) warped_Q14_[j][s] = shaping_.warped_Q14[j];
+      for (int j = 0; j < order; ++j) lpc_Q14_[j][s] = state.lpc_state_Q14[kMaxLpcOrder - order + j];
+    }
+  }
+
+  void Run(const int16_t* input) {
+    const bool voiced = control_.parameters.signal_type == kVoiced;
+    int lag = state_.previous_lag;
+    const int shortest_lag =
+        voiced ? *std::min_element(control_.pitch_lags.begin(), control_.pitch_lags.end()) : lag;
+    // The predictor reads decided samples only.
+    delay_ = std::min(kMaxDelay, shortest_lag - kLtpOrder / 2 - 1);
+    for (int k = 0; k < kSubframes; ++k) {
+      if (voiced) {
+        lag = control_.pitch_lags[k];
+        if (k > 0 && HasNewCoefficients(control_, k)) DecideAll();
+      }
+      const SubframeSetup setup = StartSubframe(encoder_, control_, state_, shaping_, k);
+      if (setup.rescale_Q16 != 65536) RescaleCandidates(setup.rescale_Q16);
+      QuantiseSubframe(setup, input + setup.start, k, lag, voiced);
+    }
+    DecideAll();
+    const int winner = Cheapest();
+    control_.parameters.seed = first_seed_[winner];
+    shaping_.tilted_Q12 = tilted_Q12_[winner];
+    shaping_.low_frequency_Q12 = low_frequency_Q12_[winner];
+    for (int j = 0; j <= kMaxShapingOrder; ++j) shaping_.warped_Q14[j] = warped_Q14_[j][winner];
+    for (int j = 0; j < order; ++j) state_.lpc_state_Q14[kMaxLpcOrder - order + j] = lpc_Q14_[j][winner];
+    EndFrame(encoder_, state_, shaping_, lag);
+  }
+
+ private:
+  using Lanes = std::array<int32_t, states>;
+
+  // Samples that a candidate has quantised and that aren't decided yet, by time modulo kMaxDelay.
+  struct Pending {
+    std::array<int32_t, kMaxDelay> pulse;
+    std::array<int32_t, kMaxDelay> value_Q10;
+    std::array<int32_t, kMaxDelay> residual_Q16;
+    std::array<int32_t, kMaxDelay> shaped_Q10;
+    std::array<int32_t, kMaxDelay> seed;  // tells whether two candidates have the same past
+  };
+
+  struct Option {
+    int32_t pulse;
+    int32_t excitation_Q10;  // before the dither
+    int32_t cost_Q10;
+  };
+
+  int Cheapest() const {
+    return static_cast<int>(std::min_element(cost_Q10_.begin(), cost_Q10_.end()) - cost_Q10_.begin());
+  }
+
+  void Decide(int winner, int time) {
+    const int slot = time % kMaxDelay;
+    const Pending& pending = pending_[winner];
+    const int place = encoder_.frame_length + time;
+    pulses_[time] = static_cast<int8_t>(pending.pulse[slot]);
+    state_.output[place] =
+        ApplyGain(pending.value_Q10[slot], control_.gains_Q16[time / encoder_.subframe_length]);
+    state_.ltp_state_Q16[place] = pending.residual_Q16[slot];
+    shaping_.long_term_Q10[place] = pending.shaped_Q10[slot];
+  }
+
+  // Settles on the cheapest candidate; the others can't go on from what it did.
+  void DecideAll() {
+    const int winner = Cheapest();
+    while (decided_ < time_) Decide(winner, decided_++);
+    for (int s = 0; s < states; ++s) {
+      if (s != winner) cost_Q10_[s] = kRuledOut;
+    }
+  }
+
+  void RescaleCandidates(int32_t factor_Q16) {
+    Rescale(tilted_Q12_, factor_Q16);
+    Rescale(low_frequency_Q12_, factor_Q16);
+    for (Lanes& lanes : warped_Q14_) Rescale(lanes, factor_Q16);
+    for (int j = 0; j < order; ++j) Rescale(lpc_Q14_[j], factor_Q16);
+    for (Pending& pending : pending_) {
+      for (int time = decided_; time < time_; ++time) {
+        const int slot = time % kMaxDelay;
+        pending.residual_Q16[slot] = mulww(pending.residual_Q16[slot], factor_Q16);
+        pending.shaped_Q10[slot] = mulww(pending.shaped_Q10[slot], factor_Q16);
+      }
+    }
+  }
+
+  void CopyCandidate(int from, int to, int newest) {
+    seed_[to] = seed_[from];
+    first_seed_[to] = first_seed_[from];
+    tilted_Q12_[to] = tilted_Q12_[from];
+    low_frequency_Q12_[to] = low_frequency_Q12_[from];
+    for (int j = 0; j <= encoder_.settings.shaping_order; ++j) warped_Q14_[j][to] = warped_Q14_[j][from];
+    for (int j = newest - order; j < newest; ++j) lpc_Q14_[j][to] = lpc_Q14_[j][from];
+    pending_[to] = pending_[from];
+  }
+
+  static Option Price(int32_t residual_Q10, int32_t pulse, const Target& target) {
+    const int32_t excitation_Q10 = pulse * 1024 + target.offset_Q10;
+    const int32_t error_Q10 = residual_Q10 - pulse * 1024;
+    return {pulse, excitation_Q10,
+            (error_Q10 * error_Q10 + target.lambda_Q10 * std::abs(excitation_Q10)) >> 10};
+  }
+
+  // The two pulses on either side of the residual, the cheaper one first.
+  static std::array<Option, 2> Options(int32_t residual_Q10, const Target& target) {
+    const int32_t half = target.lambda_Q10 / 2;
+    const int32_t drawn_in = residual_Q10 > half    ? residual_Q10 - half
+                             : residual_Q10 < -half ? residual_Q10 + half
+                                                    : 0;
+    const int32_t below = drawn_in == 0 && residual_Q10 < 0 ? -1 : drawn_in >> 10;
+    std::array<Option, 2> options = {Price(residual_Q10, below, target),
+                                     Price(residual_Q10, below + 1, target)};
+    if (options[1].cost_Q10 < options[0].cost_Q10) std::swap(options[0], options[1]);
+    return options;
+  }
+
+  void QuantiseSubframe(const SubframeSetup& setup, const int16_t* input, int k, int lag, bool voiced) {
+    const int length = encoder_.subframe_length;
+    const int shaping_order = encoder_.settings.shaping_order;
+    const int16_t* shaping_Q13 = control_.synthesis_shaping_Q13[k].data();
+    const int tilt_Q14 = control_.tilt_Q14[k];
+    const LowFrequencyShaping low = control_.low_frequency_shaping[k];
+    const Target target = {
+        OQTA_Quantization_Offsets_Q10[control_.parameters.signal_type][control_.parameters.offset_type],
+        control_.lambda_Q10};
+
+    for (int n = 0; n < length; ++n) {
+      const int place = encoder_.frame_length + setup.start + n;
+      int32_t ltp_Q10 = 0;
+      if (voiced) {
+        ltp_Q10 = rshift_round(
+            LongTermPrediction(&state_.ltp_state_Q16[place - lag], control_.ltp_Q14[k].data()), 4);
+      }
+      const int32_t harmonic_Q10 =
+          HarmonicPart(&shaping_.long_term_Q10[place - lag], control_.harmonic_shaping_gain_Q14[k]);
+      const int32_t wanted_Q10 =
+          wrap_add(input[n] * setup.inverse_gain_Q16 >> 6, wrap_sub(harmonic_Q10, ltp_Q10));
+
+      Lanes lpc_Q10 = PredictShortTerm(n, setup.a_Q12);
+      Lanes shaped_Q10 = ShapeSpectrum(shaping_Q13, shaping_order);
+      Lanes low_Q10;
+      std::array<std::array<Option, 2>, states> options;
+      for (int s = 0; s < states; ++s) {
+        shaped_Q10[s] = wrap_add(shaped_Q10[s] >> 1, mulwb(tilted_Q12_[s], tilt_Q14));
+        low_Q10[s] = wrap_add(mulwb(tilted_Q12_[s], low.ar_Q14), mulwb(low_frequency_Q12_[s], low.ma_Q14));
+        int32_t residual_Q10 =
+            wrap_add(wrap_sub(wanted_Q10, lpc_Q10[s]), wrap_add(shaped_Q10[s], low_Q10[s]));
+        seed_[s] = next_random(seed_[s]);
+        if (seed_[s] < 0) residual_Q10 = wrap_sub(0, residual_Q10);
+        residual_Q10 =
+            std::clamp(wrap_sub(residual_Q10, target.offset_Q10), -kMaxResidual_Q10, kMaxResidual_Q10);
+        options[s] = Options(residual_Q10, target);
+        for (Option& option : options[s]) option.cost_Q10 += cost_Q10_[s];
+      }
+      Choose(options, lpc_Q10, shaped_Q10, low_Q10, n);
+
+      const int slot = time_ % kMaxDelay;
+      for (int s = 0; s < states; ++s) {
+        const Option& option = options[s][0];
+        const int32_t excitation_Q10 = seed_[s] < 0 ? -option.excitation_Q10 : option.excitation_Q10;
+        const int32_t residual_Q10 = wrap_add(excitation_Q10, ltp_Q10);
+        const int32_t value_Q10 = wrap_add(residual_Q10, lpc_Q10[s]);
+        const int32_t tilted_Q10 = wrap_sub(value_Q10, shaped_Q10[s]);
+        const int32_t long_term_Q10 = wrap_sub(tilted_Q10, low_Q10[s]);
+        lpc_Q14_[order + n][s] = warped_Q14_[0][s] = wrap_lshift(value_Q10, 4);
+        tilted_Q12_[s] = wrap_lshift(tilted_Q10, 2);
+        low_frequency_Q12_[s] = wrap_lshift(long_term_Q10, 2);
+        cost_Q10_[s] = option.cost_Q10;
+        Pending& pending = pending_[s];
+        pending.pulse[slot] = option.pulse;
+        pending.value_Q10[slot] = value_Q10;
+        pending.residual_Q16[slot] = wrap_lshift(residual_Q10, 6);
+        pending.shaped_Q10[slot] = long_term_Q10;
+        pending.seed[slot] = seed_[s] = wrap_add(seed_[s], option.pulse);
+      }
+      ++time_;
+    }
+    std::copy_n(lpc_Q14_.begin() + length, order, lpc_Q14_.begin());
+  }
+
+  Lanes PredictShortTerm(int n, const int16_t* a_Q12) const {
+    Lanes sum_Q10;
+    sum_Q10.fill(order / 2);
+    for (int j = 0; j < order; ++j) {
+      for (int s = 0; s < states; ++s)
+        sum_Q10[s] = MultiplyAdd(sum_Q10[s], lpc_Q14_[order + n - 1 - j][s], a_Q12[j]);
+    }
+    return sum_Q10;
+  }
+
+  // StepWarpedFilter for all candidates.
+  Lanes ShapeSpectrum(const int16_t* coefficients, int shaping_order) {
+    const int32_t warping = encoder_.warping_Q16;
+    Lanes sum{};
+    Lanes section;
+    for (int s = 0; s < states; ++s) section[s] = MultiplyAdd(warped_Q14_[0][s], warped_Q14_[1][s], warping);
+    for (int j = 1; j < shaping_order; ++j) {
+      for (int s = 0; s < states; ++s) {
+        const int32_t next =
+            MultiplyAdd(warped_Q14_[j][s], wrap_sub(warped_Q14_[j + 1][s], section[s]), warping);
+        sum[s] = MultiplyAdd(sum[s], section[s], coefficients[j - 1]);
+        warped_Q14_[j][s] = section[s];
+        section[s] = next;
+      }
+    }
+    warped_Q14_[shaping_order] = section;
+    for (int s = 0; s < states; ++s)
+      sum[s] = MultiplyAdd(sum[s], section[s], coefficients[shaping_order - 1]);
+    return sum;
+  }
+
+  // Decides the oldest pending sample, and lets the second choice of a good candidate replace the worst one.
+  void Choose(std::array<std::array<Option, 2>, states>& options, Lanes& lpc_Q10, Lanes& shaped_Q10,
+              Lanes& low_Q10, int n) {
+    const auto cost = [&](int s, int option) { return options[s][option].cost_Q10; };
+    int winner = 0;
+    for (int s = 1; s < states; ++s) {
+      if (cost(s, 0) < cost(winner, 0)) winner = s;
+    }
+    if (time_ - decided_ >= delay_) {
+      const int slot = decided_ % kMaxDelay;
+      for (int s = 0; s < states; ++s) {
+        if (pending_[s].seed[slot] == pending_[winner].seed[slot]) continue;
+        for (Option& option : options[s]) option.cost_Q10 = kRuledOut;
+      }
+      Decide(winner, decided_++);
+    }
+    int worst = 0;
+    int runner_up = 0;
+    for (int s = 1; s < states; ++s) {
+      if (cost(s, 0) > cost(worst, 0)) worst = s;
+      if (cost(s, 1) < cost(runner_up, 1)) runner_up = s;
+    }
+    if (cost(runner_up, 1) < cost(worst, 0)) {
+      CopyCandidate(runner_up, worst, order + n);
+      lpc_Q10[worst] = lpc_Q10[runner_up];
+      shaped_Q10[worst] = shaped_Q10[runner_up];
+      low_Q10[worst] = low_Q10[runner_up];
+      options[worst][0] = options[runner_up][1];
+    }
+    const int32_t base = cost(winner, 0);
+    for (auto& pair : options) pair[0].cost_Q10 -= base;
+  }
+
+  const EncoderState& encoder_;
+  FrameControl& control_;
+  QuantiserState& state_;
+  ShapingLoopState& shaping_;
+  const std::span<int8_t> pulses_;
+  int delay_ = 0;
+  int time_ = 0;     // samples quantised
+  int decided_ = 0;  // of those, the ones written out
+
+  Lanes seed_;
+  Lanes first_seed_;
+  Lanes cost_Q10_;
+  Lanes tilted_Q12_;
+  Lanes low_frequency_Q12_;
+  std::array<Lanes, kMaxShapingOrder + 1> warped_Q14_;
+  std::array<Lanes, order + kMaxSubframeLength> lpc_Q14_;
+  std::array<Pending, states> pending_;
+};
+
+template <int states>
+void RunDelayedDecision(const EncoderState& encoder, FrameControl& control, QuantiserState& state,
+                        const int16_t* input, std::span<int8_t> pulses) {
+  if (encoder.lpc_order == kMaxLpcOrder) {
+    DelayedDecision<states, kMaxLpcOrder>(encoder, control, state, pulses).Run(input);
+  } else {
+    DelayedDecision<states, kMinLpcOrder>(encoder, control, state, pulses).Run(input);
+  }
+}
+
+int QuantiseResidual(int32_t residual_Q10, const Target& target) {
+  const int32_t half = target.lambda_Q10 / 2;
+  if (residual_Q10 > 512 + half) return rshift_round(residual_Q10 - half, 10);
+  if (residual_Q10 >= -512 - half + (target.offset_Q10 * target.lambda_Q10 >> 10)) return 0;
+  return residual_Q10 < -1536 - half ? rshift_round(residual_Q10 + half, 10) : -1;
+}
+
+template <int order>
+void QuantiseAtOnce(const EncoderState& encoder, const FrameControl& control, QuantiserState& state,
+                    const int16_t* input, std::span<int8_t> pulses) {
+  ShapingLoopState& shaping = state.error_shaping;
+  const bool voiced = control.parameters.signal_type == kVoiced;
+  const int length = encoder.subframe_length;
+  const Target target = {
+      OQTA_Quantization_Offsets_Q10[control.parameters.signal_type][control.parameters.offset_type],
+      control.lambda_Q10};
+  DitheredPulse dither{control.parameters.seed, target.offset_Q10};
+  std::array<int32_t, order + kMaxSubframeLength> lpc_Q14;
+  std::copy_n(state.lpc_state_Q14.end() - order, order, lpc_Q14.begin());
+  int lag = state.previous_lag;
+
+  for (int k = 0; k < kSubframes; ++k) {
+    if (voiced) lag = control.pitch_lags[k];
+    const SubframeSetup setup = StartSubframe(encoder, control, state, shaping, k);
+    if (setup.rescale_Q16 != 65536) {
+      Rescale(std::span(lpc_Q14).first(order), setup.rescale_Q16);
+      Rescale(shaping.warped_Q14, setup.rescale_Q16);
+      shaping.tilted_Q12 = mulww(shaping.tilted_Q12, setup.rescale_Q16);
+      shaping.low_frequency_Q12 = mulww(shaping.low_frequency_Q12, setup.rescale_Q16);
+    }
+    const int32_t harmonic_gain_Q14 =
+        4 * mulwb(control.harmonic_shaping_gain_Q14[k], 16384 - control.harmonic_boost_Q14[k]);
+    const LowFrequencyShaping low = control.low_frequency_shaping[k];
+
+    for (int n = 0; n < length; ++n) {
+      const int place = encoder.frame_length + setup.start + n;
+      int32_t ltp_Q10 = 0;
+      if (voiced) {
+        ltp_Q10 =
+            rshift_round(LongTermPrediction(&state.ltp_state_Q16[place - lag], control.ltp_Q14[k].data()), 4);
+      }
+      const int32_t lpc_Q10 = ShortTermPrediction<order>(&lpc_Q14[order + n], setup.a_Q12);
+      const int32_t shaped_Q10 =
+          wrap_add(StepWarpedFilter(shaping.warped_Q14, control.synthesis_shaping_Q13[k].data(),
+                                    encoder.warping_Q16, encoder.settings.shaping_order) >>
+                       1,
+                   mulwb(shaping.tilted_Q12, control.tilt_Q14[k]));
+      const int32_t low_Q10 =
+          wrap_add(mulwb(shaping.tilted_Q12, low.ar_Q14), mulwb(shaping.low_frequency_Q12, low.ma_Q14));
+      const int32_t harmonic_Q10 = HarmonicPart(&shaping.long_term_Q10[place - lag], harmonic_gain_Q14);
+
+      const int32_t wanted_Q10 = input[setup.start + n] * setup.inverse_gain_Q16 >> 6;
+      int32_t residual_Q10 = wrap_sub(wrap_sub(wanted_Q10, ltp_Q10), lpc_Q10);
+      residual_Q10 = wrap_add(wrap_add(residual_Q10, shaped_Q10), wrap_add(low_Q10, harmonic_Q10));
+      if (next_random(dither.seed) < 0) residual_Q10 = wrap_sub(0, residual_Q10);
+      residual_Q10 =
+          std::clamp(wrap_sub(residual_Q10, target.offset_Q10), -kMaxResidual_Q10, kMaxResidual_Q10);
+      const int pulse = QuantiseResidual(residual_Q10, target);
+      pulses[setup.start + n] = static_cast<int8_t>(pulse);
+
+      const int32_t excitation_Q10 = wrap_add(dither.Next(pulse), ltp_Q10);
+      const int32_t value_Q10 = wrap_add(excitation_Q10, lpc_Q10);
+      state.output[place] = ApplyGain(value_Q10, control.gains_Q16[k]);
+      state.ltp_state_Q16[place] = wrap_lshift(excitation_Q10, 6);
+      lpc_Q14[order + n] = wrap_lshift(value_Q10, 4);
+
+      const int32_t error_Q10 = wrap_sub(value_Q10, wanted_Q10);
+      const int32_t tilted_Q10 = wrap_sub(error_Q10, shaped_Q10);
+      const int32_t long_term_Q10 = wrap_sub(tilted_Q10, low_Q10);
+      shaping.warped_Q14[0] = wrap_lshift(error_Q10, 4);
+      shaping.tilted_Q12 = wrap_lshift(tilted_Q10, 2);
+      shaping.low_frequency_Q12 = wrap_lshift(long_term_Q10, 2);
+      shaping.long_term_Q10[place] = long_term_Q10;
+    }
+    std::copy_n(lpc_Q14.begin() + length, order, lpc_Q14.begin());
+  }
+  std::copy_n(lpc_Q14.begin(), order, state.lpc_state_Q14.end() - order);
+  EndFrame(encoder, state, shaping, lag);
+}
+
+}  // namespace
+
+void OQTA_NSQ_del_dec(const EncoderState& encoder, FrameControl& control, QuantiserState& state,
+                      const int16_t* input, std::span<int8_t> pulses) {
+  switch (encoder.settings.quantiser_states) {
+    case 1:
+      return RunDelayedDecision<1>(encoder, control, state, input, pulses);
+    case 2:
+      return RunDelayedDecision<2>(encoder, control, state, input, pulses);
+    default:
+      return RunDelayedDecision<4>(encoder, control, state, input, pulses);
+  }
+}
+
+void OQTA_NSQ_Mode0(const EncoderState& encoder, const FrameControl& control, QuantiserState& state,
+                    const int16_t* input, std::span<int8_t> pulses) {
+  if (encoder.lpc_order == kMaxLpcOrder) {
+    QuantiseAtOnce<kMaxLpcOrder>(encoder, control, state, input, pulses);
+  } else {
+    QuantiseAtOnce<kMinLpcOrder>(encoder, control, state, input, pulses);
+  }
+}
+
+}  // namespace oqta

@@ -1,0 +1,182 @@
+#include "call_engine/stream_message_screener.h"
+
+#include <set>
+#include <utility>
+
+#include "common/clock.h"
+#include "common/log.h"
+#include "context/call_context.h"
+#include "context/event_notifier.h"
+
+namespace vocta::rtc {
+namespace {
+
+constexpr uint32_t kMaxLead = 1000;
+constexpr uint32_t kMaxGap = 200;
+constexpr uint64_t kGiveUpMs = 5000;
+constexpr size_t kMaxRequests = 10;
+constexpr int kErrorMessagesLost = 117;
+
+}  // namespace
+
+StreamMessageScreener::Verdict StreamMessageScreener::onDataPacket(const StreamLinkPacket& packet, Way way) {
+  const uint32_t seq = packet.streamSeq;
+  if (m_seen.contains(seq)) return Verdict::kDone;
+  if (m_lastSeq && (seq <= m_lastSeq || seq - m_lastSeq > kMaxLead)) return Verdict::kDone;
+  forgetMissing(seq);
+  m_lastActivityMs = packet.receiveTimeMs;
+  m_seen[seq] = packet.receiveTimeMs;
+
+  if (!m_lastSeq) {
+    log(kLogDebug, "send data packet %u last %u", seq, m_lastSeq);
+    m_lastSeq = seq;
+    m_lastDeliveredMs = packet.receiveTimeMs;
+    m_highestSeq = seq;
+    return Verdict::kDeliver;
+  }
+  if (seq == m_lastSeq + 1) {
+    log(kLogDebug, "more data packet %u last %u", seq, m_lastSeq);
+    deliver(packet);
+    deliverHeldInOrder();
+    return Verdict::kDone;
+  }
+
+  log(kLogDebug, "abort data packet %u last %u", seq, m_lastSeq);
+  if (way == Way::kServer) {
+    extendTo(seq, seq, packet.receiveTimeMs);
+  }
+  if (packet.payload.empty()) {
+    endStream();
+  } else {
+    m_held[seq] = packet;
+  }
+  return Verdict::kDone;
+}
+
+void StreamMessageScreener::onSyncSeq(uint32_t lastSeq) {
+  if (lastSeq < m_lastSeq) return;
+  m_lastActivityMs = steadyMs();
+  if (lastSeq == m_lastSeq) return;
+  extendTo(lastSeq, lastSeq + 1, m_lastActivityMs);
+}
+
+// `seq` is the highest number known from now on; those between the last such and `firstHere` are missing.
+void StreamMessageScreener::extendTo(uint32_t seq, uint32_t firstHere, uint64_t nowMs) {
+  if (!m_highestSeq) m_highestSeq = seq;
+  if (m_highestSeq >= seq) return;
+  if (seq - (m_highestSeq + 1) > kMaxGap) {
+    log(kLogError, "bug!!! detect packet error. previous %u now %u %llu", m_highestSeq, seq,
+        static_cast<unsigned long long>(nowMs));
+    return;
+  }
+  for (uint32_t missing = m_highestSeq + 1; missing != firstHere; ++missing) {
+    if (m_missing.contains(missing) || m_held.contains(missing)) continue;
+    m_missing[missing] = {nowMs, m_requests.emplace(nowMs, missing)};
+    log(kLogDebug, "add packet %u ts %llu packets %u ts_packets %u this %p", missing,
+        static_cast<unsigned long long>(nowMs), static_cast<unsigned>(m_missing.size()),
+        static_cast<unsigned>(m_requests.size()), static_cast<void*>(this));
+  }
+  m_highestSeq = seq;
+}
+
+void StreamMessageScreener::forgetMissing(uint32_t seq) {
+  const auto missing = m_missing.find(seq);
+  if (missing == m_missing.end()) return;
+  m_requests.erase(missing->second.nextRequest);
+  m_missing.erase(missing);
+  log(kLogDebug, "remove %u packets %u ts_packets %u", seq, static_cast<unsigned>(m_missing.size()),
+      static_cast<unsigned>(m_requests.size()));
+}
+
+std::vector<uint32_t> StreamMessageScreener::getResendSeqList(uint64_t nowMs, uint32_t intervalMs) {
+  std::vector<uint32_t> seqs;
+  while (seqs.size() < kMaxRequests && !m_requests.empty() && m_requests.begin()->first <= nowMs) {
+    const uint32_t seq = m_requests.begin()->second;
+    m_requests.erase(m_requests.begin());
+    m_missing[seq].nextRequest = m_requests.emplace(nowMs + intervalMs, seq);
+    seqs.push_back(seq);
+  }
+  return seqs;
+}
+
+bool StreamMessageScreener::filterNextBroken(uint64_t nowMs) {
+  if (!m_lastDeliveredMs) return false;
+  std::set<uint32_t> broken;
+  while (!m_missing.empty() && m_missing.begin()->second.sinceMs + kGiveUpMs <= nowMs) {
+    broken.insert(m_missing.begin()->first);
+    forgetMissing(m_missing.begin()->first);
+  }
+  if (broken.empty()) {
+    if (!m_lastActivityMs || m_lastActivityMs + kGiveUpMs >= nowMs) return false;
+    reportLoss(0, 0);
+    deliverHeldInOrder();
+    return true;
+  }
+  while (!broken.empty()) {
+    // One run of numbers that follow each other, and the messages that waited right behind it.
+    const uint32_t firstSeq = *broken.begin();
+    uint32_t endSeq = firstSeq;
+    while (broken.erase(endSeq)) ++endSeq;
+    // Messages below the run have waited for nothing that could still come.
+    while (!m_held.empty() && m_held.begin()->first < firstSeq) {
+      deliver(m_held.begin()->second);
+      m_held.erase(m_held.begin());
+    }
+    size_t cached = 0;
+    while (m_held.contains(endSeq + static_cast<uint32_t>(cached))) ++cached;
+    reportLoss(endSeq - firstSeq, cached);
+    deliverHeldInOrder();
+  }
+  return true;
+}
+
+// The next message that is held back follows whatever its number.
+void StreamMessageScreener::reportLoss(size_t missed, size_t cached) {
+  m_lastSeq = 0;
+  m_lastActivityMs = 0;
+  m_lastDeliveredMs = 0;
+  m_context.signals().streamMessageError(
+      {m_uid, m_streamId, kErrorMessagesLost, static_cast<int32_t>(missed), static_cast<int32_t>(cached)});
+}
+
+void StreamMessageScreener::deliver(const StreamLinkPacket& packet) {
+  m_lastSeq = packet.streamSeq;
+  m_lastDeliveredMs = packet.receiveTimeMs;
+  m_context.engineContext().eventNotifier().onStreamMessage(m_uid, m_streamId, packet.payload.data(),
+                                                            packet.payload.size());
+}
+
+void StreamMessageScreener::deliverHeldInOrder() {
+  while (!m_held.empty()) {
+    const auto next = m_held.begin();
+    log(kLogDebug, "cached data packet %u last %u", next->first, m_lastSeq);
+    if (m_lastSeq && next->first != m_lastSeq + 1) return;
+    deliver(next->second);
+    m_held.erase(next);
+  }
+}
+
+void StreamMessageScreener::endStream() {
+  reportLoss(m_missing.size(), m_held.size());
+  for (const auto& [seq, packet] : std::exchange(m_held, {})) {
+    log(kLogDebug, "end stream to send cached data packet %u last %u", seq, m_lastSeq);
+    deliver(packet);
+  }
+}
+
+void StreamMessageScreener::houseKeep(uint64_t timeMs, bool thorough) {
+  const size_t before = m_seen.size();
+  for (auto message = m_seen.begin(); message != m_seen.end();) {
+    if (message->second <= timeMs) {
+      message = m_seen.erase(message);
+    } else if (thorough) {
+      ++message;
+    } else {
+      break;
+    }
+  }
+  log(kLogDebug, "house keeping: %d erased, %d left", static_cast<int>(before - m_seen.size()),
+      static_cast<int>(m_seen.size()));
+}
+
+}  // namespace vocta::rtc

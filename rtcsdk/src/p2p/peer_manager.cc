@@ -1,0 +1,305 @@
+#include "p2p/peer_manager.h"
+
+#include "common/clock.h"
+#include "common/json_value.h"
+#include "common/log.h"
+#include "context/call_context.h"
+#include "network/network_engine.h"
+#include "protocol/peer_messages.h"
+#include "protocol/vos_messages.h"
+
+namespace vocta::rtc {
+namespace {
+
+constexpr uint32_t kHousekeepingMs = 1000;
+constexpr uint32_t kResendMs = 50;
+constexpr uint64_t kSweepMs = 60000;
+constexpr uint64_t kStragglerMs = 1000;
+
+}  // namespace
+
+PeerManager::PeerManager(CallContext& context) : m_context(context), m_lastSweepMs(steadyMs()) {
+  CallSignals& signals = context.signals();
+  signals.linkJoined.connect(this, [this](int) { startTimers(); });
+  signals.switchVideoStream.connect(this, &PeerManager::onSwitchVideoStream);
+  signals.clientRoleChanged.connect(this, &PeerManager::onClientRoleChanged);
+  RtcParameters& parameters = context.parameters();
+  parameters.audio.mutePeer.setListener(
+      [this](const JsonValue& request) { onMutePeer(request, kLocalAudioMuted); });
+  parameters.video.mutePeer.setListener(
+      [this](const JsonValue& request) { onMutePeer(request, kLocalVideoMuted); });
+}
+
+PeerManager::~PeerManager() {
+  m_context.parameters().audio.mutePeer.setListener(nullptr);
+  m_context.parameters().video.mutePeer.setListener(nullptr);
+}
+
+RemotePeer* PeerManager::findPeer(uint32_t uid) {
+  const auto peer = m_peers.find(uid);
+  return peer == m_peers.end() ? nullptr : &peer->second;
+}
+
+// --- Coming and going
+// ------------------------------------------------------------------------------------------
+
+RemotePeer* PeerManager::findOrAddPeer(uint32_t uid) {
+  if (!uid) return nullptr;
+  if (RemotePeer* peer = findPeer(uid)) return peer;
+  RemotePeer& peer = m_peers.try_emplace(uid, m_context, uid).first->second;
+  return welcome(uid, peer) ? &peer : nullptr;
+}
+
+bool PeerManager::welcome(uint32_t uid, RemotePeer& peer) {
+  const uint64_t now = steadyMs();
+  if (const auto saved = m_savedStates.find(uid); saved != m_savedStates.end()) {
+    const SavedPeerState& state = saved->second;
+    if (state.offlineMs && now < state.offlineMs + kStragglerMs) {
+      log(kLogWarning, "[pm] recv packet from peer %u too quickly, drop it", uid);
+      m_peers.erase(uid);
+      return false;
+    }
+    peer.state = state.state;
+    peer.requestedStreamType = state.requestedStreamType;
+    m_savedStates.erase(saved);
+  }
+  log(kLogInfo, "[pm] peer %u is online", uid);
+  m_context.signals().peerOnline(uid, static_cast<int>(now - m_context.session().joinTimeMs));
+  return true;
+}
+
+PeerManager::Peers::iterator PeerManager::takeOffline(Peers::iterator peer, OfflineReason reason) {
+  constexpr const char* kReasons[] = {"quit", "dropped", "become audience"};
+  const uint32_t uid = peer->first;
+  m_savedStates[uid] = {peer->second.requestedStreamType, steadyMs(), peer->second.state};
+  log(kLogInfo, "[pm] peer %u is offline: %s", uid, kReasons[reason]);
+  m_context.signals().peerOffline(uid, reason);
+  return m_peers.erase(peer);
+}
+
+void PeerManager::removePeer(uint32_t uid, OfflineReason reason) {
+  if (const auto peer = m_peers.find(uid); peer != m_peers.end()) takeOffline(peer, reason);
+}
+
+void PeerManager::touchPeer(uint32_t uid) {
+  if (RemotePeer* peer = findPeer(uid)) peer->lastActivityMs = steadyMs();
+}
+
+// --- Packets
+// ---------------------------------------------------------------------------------------------------
+
+int PeerManager::onAudioPacket(AudioLinkPacket& packet) {
+  RemotePeer* peer = findOrAddPeer(packet.uid);
+  return peer ? peer->onAudioPacket(packet) : 1;
+}
+
+int PeerManager::onVideoPacket(VideoLinkPacket& packet) {
+  RemotePeer* peer = findOrAddPeer(packet.uid);
+  if (!peer) return 1;
+  if (peer->setState(kRemoteVideoEnabled, true)) notifyVideoEnabled(packet.uid, true);
+  const int result = peer->onVideoPacket(packet);
+  m_lastVideoMs = peer->lastActivityMs;
+  return result;
+}
+
+int PeerManager::onPeerMessage(PeerLinkPacket& packet) {
+  RemotePeer* peer = findOrAddPeer(packet.uid);
+  return peer ? peer->onPeerMessage(packet) : 1;
+}
+
+int PeerManager::onStreamMessage(StreamLinkPacket& packet) {
+  RemotePeer* peer = findOrAddPeer(packet.uid);
+  return peer ? peer->onStreamMessage(packet) : 1;
+}
+
+int PeerManager::onStreamMessageResend(StreamLinkPacket& packet) {
+  RemotePeer* peer = findOrAddPeer(packet.uid);
+  return peer ? peer->onStreamMessageResend(packet) : 1;
+}
+
+void PeerManager::onStreamSync(const VosStreamSync& sync) {
+  if (RemotePeer* peer = findPeer(sync.uid)) peer->onStreamSync(sync.streamId, sync.lastSeq);
+}
+
+bool PeerManager::collectLostAudioSeqs(const AudioLinkPacket& packet, uint16_t lastSequence,
+                                       std::set<uint16_t>& lost) {
+  const RemotePeer* peer = m_context.parameters().session.resend() ? findPeer(packet.uid) : nullptr;
+  if (!peer) return false;
+  const std::vector<uint16_t> missing = peer->detectAudioLoss(packet, lastSequence);
+  lost.insert(missing.begin(), missing.end());
+  return !lost.empty();
+}
+
+// --- Timers
+// ----------------------------------------------------------------------------------------------------
+
+void PeerManager::startTimers() {
+  NetworkEngine& engine = m_context.engineContext().networkEngine();
+  if (!m_housekeepingTimer) {
+    m_housekeepingTimer = engine.createTimer([this] { onHousekeepingTimer(); }, kHousekeepingMs, true);
+  }
+  if (!m_resendTimer) m_resendTimer = engine.createTimer([this] { onResendTimer(); }, kResendMs, true);
+}
+
+void PeerManager::onHousekeepingTimer() {
+  const uint64_t now = steadyMs();
+  const bool isThorough = now - m_lastSweepMs >= kSweepMs;
+  if (isThorough) m_lastSweepMs = now;
+  for (auto& [uid, peer] : m_peers) peer.houseKeep(now, isThorough);
+  checkPeers(now);
+}
+
+void PeerManager::checkPeers(uint64_t nowMs) {
+  if (!m_context.isJoined()) return;
+  const int periodMs = m_context.parameters().network.peerOfflinePeriod();
+  for (auto peer = m_peers.begin(); peer != m_peers.end();) {
+    const uint64_t lastMs = peer->second.lastActivityMs;
+    const bool isSilent = periodMs > 0 && lastMs && nowMs > lastMs + static_cast<uint32_t>(periodMs);
+    if (isSilent) {
+      peer = takeOffline(peer, kDropped);
+    } else {
+      peer->second.reportStats(nowMs);
+      ++peer;
+    }
+  }
+}
+
+void PeerManager::onResendTimer() {
+  const uint64_t now = steadyMs();
+  for (auto& [uid, peer] : m_peers) peer.sendStreamResendRequests(now);
+}
+
+// --- What this user wants of the others
+// ------------------------------------------------------------------------
+
+void PeerManager::onSwitchVideoStream(uint32_t uid, int type) {
+  if (RemotePeer* peer = findPeer(uid)) {
+    peer->requestedStreamType = type;
+    return;
+  }
+  m_savedStates[uid].requestedStreamType = type;
+  log(kLogWarning, "[pm] cannot find peer %u", uid);
+}
+
+void PeerManager::onClientRoleChanged(int, int newRole) {
+  log(kLogInfo, "[pm] onClientRoleChanged. new: %u. resetVideoStream for %u peers", newRole,
+      static_cast<unsigned>(m_peers.size()));
+  for (auto& [uid, peer] : m_peers) peer.resetVideoStream();
+}
+
+// {"uid": number, "mute": bool}. A user that isn't here yet will come muted.
+void PeerManager::onMutePeer(const JsonValue& request, PeerStateBit bit) {
+  const uint32_t uid = request.getUInt("uid", 0);
+  if (!request.hasBool("mute") || !uid) return;
+  const bool isMuted = request.getBool("mute", false);
+  log(kLogInfo, "[pm] mute %s peer %u muted %s", bit == kLocalAudioMuted ? "audio" : "video", uid,
+      isMuted ? "true" : "false");
+  RemotePeer* peer = findPeer(uid);
+  (peer ? peer->state : m_savedStates[uid].state)[bit] = isMuted;
+}
+
+// --- What the others tell of themselves
+// ------------------------------------------------------------------------
+
+bool PeerManager::setPeerAudioMuted(uint32_t uid, bool muted) {
+  RemotePeer* peer = findPeer(uid);
+  if (peer && peer->setState(kRemoteAudioMuted, muted)) notifyAudioMuted(uid, muted);
+  return peer != nullptr;
+}
+
+bool PeerManager::setPeerVideoMuted(uint32_t uid, bool muted) {
+  RemotePeer* peer = findPeer(uid);
+  if (peer && peer->setState(kRemoteVideoMuted, muted)) notifyVideoMuted(uid, muted);
+  return peer != nullptr;
+}
+
+void PeerManager::setPeerRemoteState(uint32_t uid, uint32_t state) {
+  if (!findPeer(uid)) return;
+  setPeerAudioMuted(uid, state & PeerStateMessage::kAudioMuted);
+  const bool isEnabled = state & PeerStateMessage::kVideoEnabled;
+  if (findPeer(uid)->setState(kRemoteVideoEnabled, isEnabled)) notifyVideoEnabled(uid, isEnabled);
+  if (m_context.parameters().video.enabled()) setPeerVideoMuted(uid, state & PeerStateMessage::kVideoMuted);
+}
+
+void PeerManager::notifyAudioMuted(uint32_t uid, bool muted) {
+  log(kLogInfo, "[pm] peer %u has %s audio", uid, muted ? "muted" : "unmuted");
+  m_context.signals().peerAudioMuted(uid, muted);
+}
+
+void PeerManager::notifyVideoMuted(uint32_t uid, bool muted) {
+  log(kLogInfo, "[pm] peer %u has %s video", uid, muted ? "muted" : "unmuted");
+  m_context.signals().peerVideoMuted(uid, muted);
+}
+
+void PeerManager::notifyVideoEnabled(uint32_t uid, bool enabled) {
+  log(kLogInfo, "[pm] peer %u has %s video", uid, enabled ? "enabled" : "disabled");
+  m_context.signals().peerVideoEnabled(uid, enabled);
+}
+
+// --- Questions
+// -------------------------------------------------------------------------------------------------
+
+bool PeerManager::setPeerDelay(uint32_t uid, uint16_t delayMs) {
+  RemotePeer* peer = findPeer(uid);
+  if (peer) peer->delayMs = delayMs;
+  return peer != nullptr;
+}
+
+bool PeerManager::getPeerDelay(uint32_t uid, uint16_t& delayMs) {
+  const RemotePeer* peer = findPeer(uid);
+  if (peer) delayMs = peer->delayMs;
+  return peer != nullptr;
+}
+
+void PeerManager::setVideoStreamDelay(int baseMs) {
+  for (auto& [uid, peer] : m_peers) peer.setVideoStreamDelay(baseMs);
+}
+
+bool PeerManager::getRequestedVideoStreamType(uint32_t uid, int& type) {
+  const RemotePeer* peer = findPeer(uid);
+  if (peer) type = peer->requestedStreamType;
+  return peer != nullptr;
+}
+
+bool PeerManager::getVideoStreamType(uint32_t uid, int& type) {
+  const RemotePeer* peer = findPeer(uid);
+  if (peer) type = peer->currentStreamType;
+  return peer != nullptr;
+}
+
+bool PeerManager::hasVideoMark(uint32_t uid, bool& mark) {
+  const RemotePeer* peer = findPeer(uid);
+  if (peer) mark = peer->state[kVideoMark];
+  return peer != nullptr;
+}
+
+void PeerManager::getUserStates(std::vector<RemoteStreamState>& states) {
+  constexpr uint32_t kMark = 0x40, kFirstStream = 4, kSecondStream = 8;
+  constexpr uint32_t kLocalMutes = 1 << kLocalAudioMuted | 1 << kLocalVideoMuted;
+  for (const auto& [uid, peer] : m_peers) {
+    const auto all = static_cast<uint32_t>(peer.state.to_ulong());
+    uint32_t state = all & kLocalMutes;
+    if (peer.state[kVideoMark]) state |= kMark;
+    if (peer.currentStreamType == 1) state |= kFirstStream;
+    if (peer.currentStreamType == 2) state |= kSecondStream;
+    states.push_back({uid, state, peer.width, peer.height, peer.frameRate});
+    log(kLogDebug, "user %u state %u pstate %u width %d height %d fps %d", uid, all, state, peer.width,
+        peer.height, peer.frameRate);
+  }
+}
+
+void PeerManager::updatePeerVideoInfo(const PeerVideoInfo& info) {
+  RemotePeer* peer = findPeer(info.uid);
+  if (!peer) return;
+  peer->linkValue = peer->linkValue * 7 + info.receivedBytes;
+  peer->width = info.width;
+  peer->height = info.height;
+  peer->frameRate = info.frameRate;
+}
+
+uint32_t PeerManager::getPeerLinkValue(uint32_t uid) {
+  const RemotePeer* peer = findPeer(uid);
+  return peer ? peer->linkValue : 0;
+}
+
+}  // namespace vocta::rtc

@@ -1,0 +1,164 @@
+#include "p2p/remote_peer.h"
+
+#include <algorithm>
+
+#include "common/clock.h"
+#include "common/log.h"
+#include "context/call_context.h"
+#include "protocol/vos_messages.h"
+
+namespace vocta::rtc {
+
+RemotePeer::RemotePeer(CallContext& context, uint32_t uid) : m_context(context), m_uid(uid) {
+  requestedStreamType = isLive() ? IPeerManager::kNoStreamRequested : 0;
+}
+
+bool RemotePeer::isLive() const {
+  return m_context.parameters().session.channelProfile() == kChannelLiveBroadcasting;
+}
+
+// --- Packets
+// ---------------------------------------------------------------------------------------------------
+
+int RemotePeer::onAudioPacket(const AudioLinkPacket& packet) {
+  lastActivityMs = packet.receiveTimeMs;
+  if (state[kLocalAudioMuted] || m_audioHistory.insert(packet.seq, packet.receiveTimeMs)) return 1;
+  m_audioStat.addPacket(packet.seq, packet.senderClock, packet.receiveTimeMs, packet.payload.size());
+  return 0;
+}
+
+int RemotePeer::onVideoPacket(const VideoLinkPacket& packet) {
+  constexpr uint8_t kMarkFlag = 2;
+  lastActivityMs = packet.receiveTimeMs;
+  switchVideoStream(packet.streamType);
+  state[kVideoMark] = packet.flags & kMarkFlag;
+  if (state[kLocalVideoMuted]) return 1;
+  if (isLive()) {
+    if (!m_videoStream) m_videoStream = std::make_unique<VideoStream>(m_context, packet.streamType, m_uid);
+    if (!m_videoStream->onPacket(packet)) return 1;
+  } else if (m_videoHistory.insert(packet.seq, packet.receiveTimeMs)) {
+    return 1;
+  }
+  m_videoStat.addPacket(packet.seq, packet.senderClock, packet.receiveTimeMs, packet.payload.size());
+  return 0;
+}
+
+void RemotePeer::switchVideoStream(int type) {
+  if (m_videoStream && m_videoStream->streamType() != type) {
+    m_videoStream = std::make_unique<VideoStream>(m_context, type, m_uid);
+  }
+  if (type == requestedStreamType && type != currentStreamType) {
+    m_videoHistory = {};
+    m_videoStat.reset();
+  }
+  currentStreamType = type;
+}
+
+void RemotePeer::resetVideoStream() {
+  if (!isLive()) {
+    log(kLogWarning, "[pm] resetVideoStream expects role of %u but %u detected", kChannelLiveBroadcasting,
+        m_context.parameters().session.channelProfile());
+  } else if (!m_videoStream) {
+    log(kLogInfo, "[pm] resetVideoStream is not necessary.");
+  } else {
+    m_videoStream = std::make_unique<VideoStream>(m_context, m_videoStream->streamType(), m_uid);
+    m_videoStat.reset();
+  }
+}
+
+void RemotePeer::setVideoStreamDelay(int baseMs) {
+  constexpr int kMinDelayMs = 200;
+  if (m_videoStream) m_videoStream->setBaseDelay(std::max(baseMs, kMinDelayMs));
+}
+
+int RemotePeer::onPeerMessage(const PeerLinkPacket& packet) {
+  lastActivityMs = packet.receiveTimeMs;
+  return m_messageHistory.insert(packet.seq, packet.receiveTimeMs) ? 1 : 0;
+}
+
+// --- Data streams
+// ----------------------------------------------------------------------------------------------
+
+// A message without data ends its stream.
+int RemotePeer::onStreamMessage(const StreamLinkPacket& packet) {
+  if (packet.payload.empty() && !m_dataStreams.contains(packet.streamId)) return 1;
+  const int result = screen(packet);
+  if (!packet.payload.empty()) return result;
+  m_dataStreams.erase(packet.streamId);
+  return 1;
+}
+
+int RemotePeer::onStreamMessageResend(const StreamLinkPacket& packet) { return screen(packet); }
+
+int RemotePeer::screen(const StreamLinkPacket& packet) {
+  const auto [stream, isNew] =
+      m_dataStreams.try_emplace(packet.streamId, DataStream{{m_context, m_uid, packet.streamId}, {}});
+  lastActivityMs = packet.receiveTimeMs;
+  const auto way =
+      packet.linkId == kNoLink ? StreamMessageScreener::Way::kDirect : StreamMessageScreener::Way::kServer;
+  const auto verdict = stream->second.screener.onDataPacket(packet, way);
+  stream->second.stat.addPacket(packet.streamSeq, packet.sendTimeMs, packet.receiveTimeMs,
+                                packet.payload.size());
+  return verdict == StreamMessageScreener::Verdict::kDeliver ? 0 : 1;
+}
+
+void RemotePeer::onStreamSync(uint16_t streamId, uint32_t lastSeq) {
+  const auto stream = m_dataStreams.find(streamId);
+  if (stream != m_dataStreams.end()) stream->second.screener.onSyncSeq(lastSeq);
+}
+
+void RemotePeer::sendStreamResendRequests(uint64_t nowMs) {
+  constexpr int kMinIntervalMs = 100;
+  ICallManager* call = m_context.callManager();
+  if (!call) return;
+  for (auto& [streamId, stream] : m_dataStreams) {
+    if (stream.screener.filterNextBroken(nowMs)) continue;
+    VosStreamResendRequest request;
+    request.seqs =
+        stream.screener.getResendSeqList(nowMs, static_cast<uint16_t>(std::max(kMinIntervalMs, 3 * delayMs)));
+    if (request.seqs.empty()) continue;
+    request.cid = m_context.session().channelId;
+    request.uid = m_context.session().uid;
+    request.user = m_uid;
+    request.streamId = streamId;
+    request.requestWord = static_cast<uint32_t>(nowMs);
+    Packer packer;
+    const auto bytes = request.pack(packer);
+    call->sendStreamResendRequest({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  }
+}
+
+// --- Every second
+// ----------------------------------------------------------------------------------------------
+
+void RemotePeer::houseKeep(uint64_t nowMs, bool thorough) {
+  m_audioHistory.houseKeep(nowMs, thorough);
+  m_videoHistory.houseKeep(nowMs, thorough);
+  m_messageHistory.houseKeep(nowMs, thorough);
+  for (auto& [streamId, stream] : m_dataStreams) stream.screener.houseKeep(nowMs, thorough);
+}
+
+void RemotePeer::reportStats(uint64_t nowMs) {
+  constexpr int kUnknown = -1;
+  CallSignals& signals = m_context.signals();
+  const uint16_t rttMs = m_context.session().linkRttMs;
+  int audioJitterMs = kUnknown, videoJitterMs = kUnknown;
+  if (const auto stat = m_audioStat.calculate(nowMs, rttMs, delayMs)) {
+    audioJitterMs = stat->jitter95;
+    signals.peerAudioTransportStats(m_uid, *stat);
+  }
+  if (const auto stat = m_videoStat.calculate(nowMs, rttMs, delayMs)) {
+    videoJitterMs = stat->jitter95;
+    signals.peerVideoTransportStats(m_uid, *stat);
+  }
+  if (audioJitterMs != kUnknown || videoJitterMs != kUnknown) {
+    signals.peerNetworkJitter(m_uid, audioJitterMs, videoJitterMs);
+  }
+  for (auto& [streamId, stream] : m_dataStreams) {
+    if (const auto stat = stream.stat.calculate(nowMs, rttMs, delayMs)) {
+      signals.peerCounters(m_uid, streamId, *stat);
+    }
+  }
+}
+
+}  // namespace vocta::rtc

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <bitset>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <unordered_map>
+
+#include "call_engine/seq_history.h"
+#include "call_engine/stream_message_screener.h"
+#include "call_engine/video_stream.h"
+#include "p2p/peer_receive_stat.h"
+#include "protocol/link_packet.h"
+
+namespace vocta::rtc {
+
+class CallContext;
+
+// What is known of a remote user's media. The first two are this user's wishes, the others the remote user's
+// doing.
+enum PeerStateBit : size_t {
+  kLocalAudioMuted,
+  kLocalVideoMuted,
+  kRemoteAudioMuted,
+  kRemoteVideoMuted,
+  kVideoMark,  // of the last video packet
+  kRemoteVideoEnabled,
+};
+using PeerState = std::bitset<6>;
+
+// One remote user of a call: sorts out what came before, and measures the rest. The packet operations answer
+// 0 for a packet that goes on, and 1 for one that ends here.
+class RemotePeer {
+ public:
+  RemotePeer(CallContext& context, uint32_t uid);
+
+  int onAudioPacket(const AudioLinkPacket& packet);
+  int onVideoPacket(const VideoLinkPacket& packet);
+  int onPeerMessage(const PeerLinkPacket& packet);
+  int onStreamMessage(const StreamLinkPacket& packet);
+  int onStreamMessageResend(const StreamLinkPacket& packet);
+  void onStreamSync(uint16_t streamId, uint32_t lastSeq);
+
+  void houseKeep(uint64_t nowMs, bool thorough);
+  void reportStats(uint64_t nowMs);
+  void sendStreamResendRequests(uint64_t nowMs);
+
+  // In live broadcasting: begins anew with the user's video.
+  void resetVideoStream();
+  void setVideoStreamDelay(int baseMs);
+  std::vector<uint16_t> detectAudioLoss(const AudioLinkPacket& packet, uint16_t lastSeq) const {
+    return m_audioHistory.detectLoss(packet.linkId, lastSeq, packet.seq);
+  }
+
+  // Answers whether the bit was another before.
+  bool setState(PeerStateBit bit, bool value) {
+    const bool changed = state[bit] != value;
+    state[bit] = value;
+    return changed;
+  }
+
+  PeerState state;
+  uint64_t lastActivityMs = 0;
+  uint16_t delayMs = 0;  // from the user to the media server
+  int requestedStreamType;
+  int currentStreamType = 0;
+  uint32_t linkValue = 0;
+  uint16_t width = 0;
+  uint16_t height = 0;
+  uint16_t frameRate = 0;
+
+ private:
+  struct DataStream {
+    StreamMessageScreener screener;
+    PeerReceiveStat<ReceiveStat2> stat;
+  };
+
+  bool isLive() const;
+  void switchVideoStream(int type);
+  int screen(const StreamLinkPacket& packet);
+
+  CallContext& m_context;
+  const uint32_t m_uid;
+  SeqHistory m_audioHistory;
+  SeqHistory m_videoHistory;
+  SeqHistory m_messageHistory;
+  std::unique_ptr<VideoStream> m_videoStream;  // in live broadcasting, in place of the video history
+  PeerReceiveStat<ReceiveStat> m_audioStat;
+  PeerReceiveStat<ReceiveStat> m_videoStat;
+  std::unordered_map<uint16_t, DataStream> m_dataStreams;
+};
+
+}  // namespace vocta::rtc
