@@ -1,5 +1,6 @@
 #include "call_engine/stream_message_screener.h"
 
+#include <algorithm>
 #include <set>
 #include <utility>
 
@@ -141,6 +142,7 @@ void StreamMessageScreener::reportLoss(size_t missed, size_t cached) {
 
 void StreamMessageScreener::deliver(const StreamLinkPacket& packet) {
   m_lastSeq = packet.streamSeq;
+  m_highestSeq = std::max(m_highestSeq, m_lastSeq);
   m_lastDeliveredMs = packet.receiveTimeMs;
   m_context.engineContext().eventNotifier().onStreamMessage(m_uid, m_streamId, packet.payload.data(),
                                                             packet.payload.size());

@@ -55,7 +55,7 @@ constexpr int32_t ToQ15(int32_t sample) { return sample; }
 // What becomes of a filtered Q15 value.
 constexpr int32_t Keep(int64_t value) { return Sat32(value); }
 constexpr int32_t Whole(int64_t value) { return static_cast<int32_t>(value >> 15); }
-constexpr int16_t Short(int64_t value) { return Sat16(Sat32(value >> 15)); }
+constexpr int16_t Short(int64_t value) { return Sat16(Whole(value)); }
 
 constexpr int64_t Mean(int64_t a, int64_t b) { return (a >> 1) + (b >> 1); }
 

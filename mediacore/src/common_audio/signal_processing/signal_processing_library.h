@@ -130,7 +130,7 @@ int32_t VrtcSpl_SqrtFloor(int32_t value);
 
 // --- Linear prediction ------------------------------------------------------------------------------
 // R: order + 1 autocorrelations. A: order + 1 predictor coefficients, A[0] being 1.0. K: `order` reflection
-// coefficients in Q15.
+// coefficients in Q15. Orders go up to 50, but for the Schur recursion.
 
 // A in Q12. Returns 1, or 0 as soon as a coefficient of K makes the filter unstable: A isn't written then.
 int16_t VrtcSpl_LevinsonDurbin(const int32_t* R, int16_t* A, int16_t* K, int16_t order);
@@ -140,7 +140,7 @@ int16_t VrtcSpl_LevinsonW32_JSK(const int32_t* R, int16_t* A, int16_t* K, int16_
 void VrtcSpl_AutoCorrToReflCoef(const int32_t* R, int order, int16_t* K);
 // A in Q12.
 void VrtcSpl_ReflCoefToLpc(const int16_t* K, int order, int16_t* A);
-// For at most 50 coefficients. A, in Q12, is used up.
+// A, in Q12, is used up.
 void VrtcSpl_LpcToReflCoef(int16_t* A, int order, int16_t* K);
 // The same with A in Q11.
 void VrtcSpl_AToK_JSK(int16_t* A, int16_t order, int16_t* K);
@@ -159,7 +159,7 @@ struct VrtcSpl_RealFftHandle {
   int32_t order;
 };
 
-// A transform of 2^order real points; null if the order exceeds 10 or memory is short.
+// A transform of 2^order real points; null if the order isn't 1 to 10 or memory is short.
 VrtcSpl_RealFftHandle* VrtcSpl_CreateRealFFTC(int order);
 void VrtcSpl_FreeRealFFTC(VrtcSpl_RealFftHandle* self);
 // 2^order samples to bins 0 to 2^(order-1), as pairs: 2^order + 2 values, scaled by 1/2^order. Returns 0.
@@ -185,7 +185,7 @@ int16_t VrtcSpl_RandUArray(int16_t* vector, int16_t length, uint32_t* seed);
 void VrtcSpl_GetHanningWindow(int16_t* window, int16_t size);
 
 // --- Filters ----------------------------------------------------------------------------------------
-// Coefficients are in Q12, results saturated.
+// Coefficients are in Q12. Results are saturated, but for those of VrtcSpl_FilterAR.
 
 // All-pole; may work in place. The a_length - 1 values before out[0] must be the previous outputs.
 void VrtcSpl_FilterARFastQ12(const int16_t* in, int16_t* out, const int16_t* a, int a_length, int length);
