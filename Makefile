@@ -15,8 +15,10 @@ SUDO := $(if $(filter 0,$(shell id -u)),,sudo)
 APT := $(SUDO) env DEBIAN_FRONTEND=noninteractive apt-get
 SOURCES := /etc/apt/sources.list.d
 
-call:
-	@echo "The call engine and its local servers are not there yet." >&2; exit 1
+call: deps
+	cmake --preset release
+	cmake --build --preset release --target voice_call
+	build/release/examples/voice_call/voice_call $(ARGS)
 
 # The thread sanitizer takes only what runs on several threads; the other sanitizers take everything.
 test: deps

@@ -15,7 +15,7 @@
 
 namespace {
 
-#define ONE_AT_A_TIME _Pragma("clang loop vectorize(disable) interleave(disable) unroll(disable)")
+#define ONE_AT_A_TIME _Pragma("clang loop vectorize(disable) interleave(disable)")
 
 template <typename T>
 T MaxValue(const T* vector, int length) {
@@ -35,10 +35,10 @@ T MinValue(const T* vector, int length) {
 
 template <typename T>
 T MaxAbsValue(const T* vector, int length) {
-  int64_t max = 0;
+  T max = 0;
   ONE_AT_A_TIME
-  for (int i = 0; i < length; ++i) max = std::max(max, std::abs(int64_t{vector[i]}));
-  return static_cast<T>(std::min<int64_t>(max, std::numeric_limits<T>::max()));
+  for (int i = 0; i < length; ++i) max = std::max(max, spl::LargestMagnitude(vector[i], vector[i]));
+  return max;
 }
 
 void CrossCorrelation(int32_t* out, const int16_t* seq1, const int16_t* seq2, int dim_seq, int dim_cross,

@@ -4,15 +4,12 @@ namespace VoctaRTC {
 
 bool BitBuffer::PeekBits(uint32_t* value, size_t count) const {
   if (!value || count > 32 || count > RemainingBits()) return false;
-  if (count == 0) {
-    *value = 0;
-    return true;
-  }
   // 32 bits at any offset lie in 5 bytes.
-  const size_t last_byte = (position_ + count - 1) / 8;
+  const size_t end = position_ + count;
+  const size_t end_byte = (end + 7) / 8;
   uint64_t bits = 0;
-  for (size_t i = position_ / 8; i <= last_byte; ++i) bits = bits << 8 | bytes_[i];
-  bits >>= (last_byte + 1) * 8 - (position_ + count);
+  for (size_t i = position_ / 8; i < end_byte; ++i) bits = bits << 8 | bytes_[i];
+  bits >>= end_byte * 8 - end;
   *value = static_cast<uint32_t>(bits & ((uint64_t{1} << count) - 1));
   return true;
 }

@@ -100,6 +100,10 @@ int HttpClient::request(const evhttp_uri& uri) {
       m_engine.eventBase(), nullptr, nullptr, withoutBrackets(host).c_str(),
       static_cast<uint16_t>(port < 0 ? kDefaultPort : port)));
   if (!m_connection->connection) return fail("evhttp_connection_base_bufferevent_new() failed");
+  return sendRequest(requestTarget(uri));
+}
+
+int HttpClient::sendRequest(const std::string& target) {
   evhttp_request* request = evhttp_request_new(HttpConnection::onResponse, m_connection.get());
   if (!request) return fail("evhttp_request_new() failed");
   if (m_onChunk) evhttp_request_set_chunked_cb(request, HttpConnection::onChunk);
@@ -109,7 +113,6 @@ int HttpClient::request(const evhttp_uri& uri) {
   m_connection->request = request;
 
   // A failure to connect may be reported, and the client deleted, inside this call.
-  const std::string target = requestTarget(uri);
   if (evhttp_make_request(m_connection->connection.get(), request, EVHTTP_REQ_GET, target.c_str()) == 0)
     return 0;
   m_connection->request = nullptr;

@@ -42,6 +42,7 @@ class HttpClient {
   struct HttpConnection;
 
   int request(const evhttp_uri& uri);
+  int sendRequest(const std::string& target);
   void abandonConnection();
   // Reports the answer to `callback`, unless it leads on to another place.
   void onAnswer(evhttp_request* request, const Callback& callback);

@@ -2,8 +2,6 @@
 
 #include <arpa/inet.h>
 
-#include <algorithm>
-
 namespace vocta::rtc {
 
 const char* networkTypeName(int32_t type) {
@@ -30,13 +28,6 @@ bool NetworkInfo::isIpv6Only() const {
   const bool hasIpv4 = !localIpv4.empty() && !gatewayIpv4.empty();
   return isLocalNetwork && !hasIpv4 && isGlobalIpv6Text(localIpv6);
 }
-
-bool isIpv4Text(std::string_view text) {
-  return text != "0.0.0.0" && text.find_first_not_of("0123456789.") == std::string_view::npos &&
-         std::count(text.begin(), text.end(), '.') == 3;
-}
-
-bool isIpv6Text(std::string_view text) { return text.find(':') != std::string_view::npos; }
 
 bool isGlobalIpv6Text(const std::string& text) {
   in6_addr address;

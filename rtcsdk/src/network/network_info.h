@@ -5,6 +5,8 @@
 #include <string_view>
 #include <vector>
 
+#include "common/socket_address.h"
+
 namespace vocta::rtc {
 
 enum NetworkType : int32_t {
@@ -41,10 +43,11 @@ struct NetworkInfo {
   bool operator==(const NetworkInfo&) const = default;
 };
 
-// Digits with exactly three dots, other than "0.0.0.0".
-bool isIpv4Text(std::string_view text);
-// Anything with a colon.
-bool isIpv6Text(std::string_view text);
+// By the rule of SocketAddress::fromText.
+inline bool isIpv4Text(std::string_view text) { return SocketAddress::fromText(text, 0).family() == AF_INET; }
+inline bool isIpv6Text(std::string_view text) {
+  return SocketAddress::fromText(text, 0).family() == AF_INET6;
+}
 // Inside 2000::/3.
 bool isGlobalIpv6Text(const std::string& text);
 

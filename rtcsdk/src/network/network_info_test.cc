@@ -9,7 +9,6 @@ namespace vocta::rtc {
 namespace {
 
 using ::testing::ElementsAre;
-using ::testing::IsEmpty;
 
 TEST(NetworkInfoTest, IsIpv6OnlyWithoutAWholeIpv4Road) {
   struct {
@@ -103,6 +102,15 @@ TEST(VoctaReachabilityTest, ReadsTheFlags) {
   }
   EXPECT_EQ(VoctaReachability::localWiFiStatusForFlags(kFlagReachable), kNotReachable);
   EXPECT_EQ(VoctaReachability::localWiFiStatusForFlags(kFlagReachable | kFlagIsDirect), kReachable);
+}
+
+TEST(VoctaReachabilityTest, ReachesThisHost) {
+  const SocketAddress loopback = SocketAddress::fromText("127.0.0.1", 0);
+  EXPECT_EQ(VoctaReachability::reachabilityWithAddress(loopback).currentReachabilityStatus(), kReachable);
+  const auto byName = VoctaReachability::reachabilityWithHostName("localhost");
+  ASSERT_NE(byName, nullptr);
+  EXPECT_EQ(byName->currentReachabilityStatus(), kReachable);
+  EXPECT_FALSE(byName->connectionRequired());
 }
 
 }  // namespace

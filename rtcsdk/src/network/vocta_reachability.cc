@@ -3,7 +3,7 @@
 #include <netdb.h>
 #include <unistd.h>
 
-#include <algorithm>
+#include <cstring>
 #include <memory>
 
 namespace vocta::rtc {
@@ -13,8 +13,7 @@ std::unique_ptr<VoctaReachability> VoctaReachability::reachabilityWithHostName(c
   if (getaddrinfo(host.c_str(), nullptr, nullptr, &found) != 0) return nullptr;
   const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> answers(found, freeaddrinfo);
   SocketAddress address;
-  std::copy_n(reinterpret_cast<const char*>(found->ai_addr), std::min(found->ai_addrlen, address.capacity()),
-              reinterpret_cast<char*>(address.data()));
+  std::memcpy(address.data(), found->ai_addr, found->ai_addrlen);
   return std::unique_ptr<VoctaReachability>(new VoctaReachability(address));
 }
 

@@ -16,6 +16,7 @@ constexpr int kHalfKernel = SincResampler::kKernelSize / 2;
 struct Interpolation {
   const float* input;
   const float* kernels;
+  int phases;         // kernels for each input sample, of which outputs use one; 0: they lie between two
   double index;       // of the first output
   double last_index;  // as far as the input reaches
   double ratio;
@@ -23,12 +24,11 @@ struct Interpolation {
 
 using Vec4 = float __attribute__((vector_size(16)));
 
-// The input around `index`, times the kernel for it: a value between those of the two nearest stored kernels.
-// Leaves eight partial sums.
-VRTC_INLINE void Convolve(const Interpolation& at, double index, Vec8& sums) {
-  const double limited = std::min(index, at.last_index);
-  const int source = static_cast<int>(limited);
-  const double row = (limited - source) * SincResampler::kKernelOffsetCount;
+// The two functions below multiply the input around `index` with the kernel for it and leave eight partial
+// sums. This one takes a value between those of the two nearest kernels.
+VRTC_INLINE void ConvolveBetweenKernels(const Interpolation& at, double index, Vec8& sums) {
+  const int source = static_cast<int>(index);
+  const double row = (index - source) * SincResampler::kKernelOffsetCount;
   const int lower_row = static_cast<int>(row);
   const float fraction = static_cast<float>(row - lower_row);
 
@@ -45,6 +45,18 @@ VRTC_INLINE void Convolve(const Interpolation& at, double index, Vec8& sums) {
   sums = lower_sum + fraction * (upper_sum - lower_sum);
 }
 
+// For an index that is a whole number of phases, but for its rounding.
+VRTC_INLINE void ConvolveAtPhase(const Interpolation& at, double index, Vec8& sums) {
+  const int source = static_cast<int>(index + 0.5 / at.phases);
+  const int phase = static_cast<int>((index - source) * at.phases + 0.5);
+  const float* const input = at.input + source;
+  const float* const kernel = at.kernels + phase * SincResampler::kKernelSize;
+  sums = Vec8{};
+  for (int tap = 0; tap < SincResampler::kKernelSize; tap += 8) {
+    sums += Load<Vec8>(input + tap) * Load<Vec8>(kernel + tap);
+  }
+}
+
 VRTC_INLINE Vec4 AddHalves(const Vec8& v) {
   return __builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7);
 }
@@ -58,10 +70,12 @@ VRTC_INLINE Vec4 Totals(const Vec8 (&v)[4]) {
 }
 
 // Four outputs at a time; what the last four have too many is dropped.
+template <auto kConvolve>
 VRTC_INLINE void InterpolateLoop(const Interpolation& at, int count, float* out) {
   for (int i = 0; i < count; i += 4) {
     Vec8 sums[4];
-    for (int k = 0; k < 4; ++k) Convolve(at, at.index + (i + k) * at.ratio, sums[k]);
+    for (int k = 0; k < 4; ++k)
+      kConvolve(at, std::min(at.index + (i + k) * at.ratio, at.last_index), sums[k]);
     const Vec4 outputs = Totals(sums);
     if (i + 4 <= count) {
       Store(out + i, outputs);
@@ -71,10 +85,18 @@ VRTC_INLINE void InterpolateLoop(const Interpolation& at, int count, float* out)
   }
 }
 
-void InterpolatePlain(const Interpolation& at, int count, float* out) { InterpolateLoop(at, count, out); }
+VRTC_INLINE void InterpolateAny(const Interpolation& at, int count, float* out) {
+  if (at.phases > 0) {
+    InterpolateLoop<ConvolveAtPhase>(at, count, out);
+  } else {
+    InterpolateLoop<ConvolveBetweenKernels>(at, count, out);
+  }
+}
+
+void InterpolatePlain(const Interpolation& at, int count, float* out) { InterpolateAny(at, count, out); }
 
 [[gnu::target("avx2,fma")]] void InterpolateAvx2(const Interpolation& at, int count, float* out) {
-  InterpolateLoop(at, count, out);
+  InterpolateAny(at, count, out);
 }
 
 void Interpolate(const Interpolation& at, int count, float* out) {
@@ -94,6 +116,7 @@ SincResampler::SincResampler(double ratio, int request_frames, SincResamplerCall
   Flush();
   BuildWindowAndArguments();
   BuildKernels();
+  BuildPhases();
 }
 
 void SincResampler::BuildWindowAndArguments() {
@@ -119,10 +142,35 @@ void SincResampler::BuildKernels() {
   }
 }
 
+void SincResampler::BuildPhases() {
+  phases_ = 0;
+  phase_kernels_.reset();
+  if (virtual_index_ != 0) return;  // what follows wouldn't be whole phases
+
+  constexpr int kMaxPhases = 480;
+  const auto is_whole = [](double value) { return std::abs(value - std::round(value)) < 1e-9; };
+  int phases = 1;
+  while (phases <= kMaxPhases && !is_whole(phases * ratio_)) ++phases;
+  if (phases > kMaxPhases) return;
+
+  phases_ = phases;
+  phase_kernels_ = MakeAligned<float>(phases * kKernelSize, sizeof(Vec8));
+  for (int phase = 0; phase < phases; ++phase) {
+    const int row = phase * kKernelOffsetCount / phases;
+    const float fraction =
+        static_cast<float>(phase * kKernelOffsetCount % phases) / static_cast<float>(phases);
+    const float* const lower = &kernels_[row * kKernelSize];
+    for (int tap = 0; tap < kKernelSize; ++tap) {
+      phase_kernels_[phase * kKernelSize + tap] = std::lerp(lower[tap], lower[tap + kKernelSize], fraction);
+    }
+  }
+}
+
 void SincResampler::SetRatio(double ratio) {
   if (std::abs(ratio - ratio_) < std::numeric_limits<double>::epsilon()) return;
   ratio_ = ratio;
   BuildKernels();
+  BuildPhases();
 }
 
 void SincResampler::Flush() {
@@ -149,7 +197,8 @@ void SincResampler::Resample(int frames, float* destination) {
   while (frames > 0) {
     const int until_end = static_cast<int>(std::ceil((block_size_ - virtual_index_) / ratio_));
     const int count = std::clamp(until_end, 0, frames);
-    Interpolate({r1_, kernels_.data(), virtual_index_, static_cast<double>(block_size_), ratio_}, count,
+    const float* const kernels = phases_ > 0 ? phase_kernels_.get() : kernels_.data();
+    Interpolate({r1_, kernels, phases_, virtual_index_, static_cast<double>(block_size_), ratio_}, count,
                 destination);
     virtual_index_ += count * ratio_;
     destination += count;

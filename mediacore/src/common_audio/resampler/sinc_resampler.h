@@ -3,6 +3,8 @@
 #include <array>
 #include <vector>
 
+#include "system_wrappers/aligned_malloc.h"
+
 namespace VoctaRTC {
 
 class SincResamplerCallback {
@@ -48,6 +50,7 @@ class SincResampler {
 
   void BuildWindowAndArguments();
   void BuildKernels();
+  void BuildPhases();
   void LoadAt(float* r0);
 
   double ratio_;
@@ -59,6 +62,10 @@ class SincResampler {
   alignas(32) KernelTable kernels_;
   KernelTable sinc_arguments_;
   KernelTable window_;
+  // At a ratio of small numbers the outputs fall on a few places between two inputs, which get kernels of
+  // their own.
+  int phases_ = 0;
+  AlignedPtr<float> phase_kernels_;
   std::vector<float> input_buffer_;
   float* const r1_;
   float* const r2_;
