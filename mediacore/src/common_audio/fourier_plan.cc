@@ -15,6 +15,8 @@
 #include <memory>
 #include <mutex>
 #include <numbers>
+#include <type_traits>
+#include <utility>
 
 #include "common_audio/vec8.h"
 
@@ -188,13 +190,14 @@ VRTC_INLINE void Join(const Complex<V>& factor, Complex<V>& low, Complex<V>& hig
 class Workspace {
  public:
   explicit Workspace(size_t points) {
+    const size_t distance = points + kPadding;
     float* memory = stack_;
     if (points > kStackPoints) {
-      heap_ = std::make_unique_for_overwrite<float[]>(4 * points);
+      heap_ = std::make_unique_for_overwrite<float[]>(4 * distance);
       memory = heap_.get();
     }
-    from_ = {memory, memory + points};
-    to_ = {memory + 2 * points, memory + 3 * points};
+    from_ = {memory, memory + distance};
+    to_ = {memory + 2 * distance, memory + 3 * distance};
   }
 
   const Split& from() const { return from_; }
@@ -203,8 +206,11 @@ class Workspace {
 
  private:
   static constexpr size_t kStackPoints = 1024;
+  // Processors take addresses a multiple of 4096 bytes apart for the same when they look for stores to wait
+  // for.
+  static constexpr size_t kPadding = 80;
 
-  alignas(32) float stack_[4 * kStackPoints];
+  alignas(32) float stack_[4 * (kStackPoints + kPadding)];
   std::unique_ptr<float[]> heap_;
   Split from_;
   Split to_;
@@ -222,12 +228,13 @@ struct FourierPlan::Kernel {
   template <typename V>
   VRTC_INLINE static void Transform(const FourierPlan& plan, const float* pairs, Workspace& work) {
     auto pass = plan.passes_.begin();
-    if constexpr (kLanes < V >> 1) {
+    if constexpr (std::is_same_v<V, Vec8>) {
       FirstPass(pass->groups, pass->twiddles.data(), pairs, work.from());
       ++pass;
     } else {
-      for (size_t i = 0; i < plan.points(); ++i)
+      for (size_t i = 0; i < plan.points(); ++i) {
         work.from().Put(i, Complex<float>{pairs[2 * i], pairs[2 * i + 1]});
+      }
     }
     for (; pass != plan.passes_.end(); ++pass, work.Swap()) {
       const float* const twiddles = pass->twiddles.data();

@@ -16,6 +16,8 @@ class TestContext {
  public:
   explicit TestContext(CallServices services = {})
       : m_context(nullptr, {.eventHandler = &m_handler, .appId = "0123456789abcdef"}, std::move(services)) {}
+  // The handler may not be called any more.
+  ~TestContext() { m_context.eventNotifier().stopNotificationThread(true); }
 
   RtcContext& operator*() { return m_context; }
   RtcContext* operator->() { return &m_context; }

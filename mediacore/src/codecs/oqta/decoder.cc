@@ -41,11 +41,10 @@ bool ReadFrame(DecoderState& decoder, std::span<const uint8_t> payload,
   OQTA_decode_parameters(coder, decoder.packet, decoder.parameters, pulses);
   decoder.frame_termination = OQTA_range_decoder(coder, OQTA_FrameTermination_CDF);
   if (decoder.frame_termination != kMoreFrames) OQTA_range_coder_check_after_decoding(coder);
-  if (coder.error) return false;
   int bytes_read = 0;
   OQTA_range_coder_get_length(coder, &bytes_read);
-  decoder.bytes_left = std::max(coder.buffer_length - bytes_read, 0);
-  return true;
+  decoder.bytes_left = coder.buffer_length - bytes_read;
+  return coder.error == kRangeCoderOk && decoder.bytes_left >= 0;
 }
 
 void DecodeSpectrum(DecoderState& decoder, DecoderControl& control) {

@@ -146,14 +146,9 @@ void TrackChannel(EncoderState& encoder, int payload_bytes) {
 
 }  // namespace
 
-int OQTA_encode_frame_FIX(EncoderState& encoder, uint8_t* payload, int* bytes, bool* dtx_refresh) {
+void OQTA_analyse_frame(EncoderState& encoder, FrameControl& control, PitchResidual& residual) {
   const size_t length = encoder.frame_length;
-  const int look_ahead = kLookAheadMs * encoder.khz;
   const std::span<const int16_t> incoming(encoder.incoming.data(), length);
-  FrameControl control;
-  *dtx_refresh = false;
-  control.parameters.seed = encoder.frame_counter++ & 3;
-
   const VoiceActivity activity = OQTA_VAD_GetSA_Q8(encoder.voice_activity, incoming);
   encoder.speech_activity_Q8 = activity.speech_Q8;
   control.band_quality_Q15 = activity.quality_Q15;
@@ -161,11 +156,22 @@ int OQTA_encode_frame_FIX(EncoderState& encoder, uint8_t* payload, int* bytes, b
 
   std::array<int16_t, kMaxFrameLength> high_passed;
   OQTA_HP_variable_cutoff_FIX(encoder, control, incoming, high_passed.data());
-  OQTA_LP_variable_cutoff(encoder.transition, {high_passed.data(), length}, encoder.frame() + look_ahead);
+  OQTA_LP_variable_cutoff(encoder.transition, {high_passed.data(), length},
+                          encoder.frame() + kLookAheadMs * encoder.khz);
 
-  PitchResidual residual;
   OQTA_find_pitch_lags_FIX(encoder, control, residual);
   OQTA_noise_shape_analysis_FIX(encoder, control, &residual[length]);
+}
+
+int OQTA_encode_frame_FIX(EncoderState& encoder, uint8_t* payload, int* bytes, bool* dtx_refresh) {
+  const size_t length = encoder.frame_length;
+  const int look_ahead = kLookAheadMs * encoder.khz;
+  FrameControl control;
+  *dtx_refresh = false;
+  control.parameters.seed = encoder.frame_counter++ & 3;
+
+  PitchResidual residual;
+  OQTA_analyse_frame(encoder, control, residual);
   OQTA_find_pred_coefs_FIX(encoder, control, residual);
   OQTA_process_gains_FIX(encoder, control);
 

@@ -244,6 +244,11 @@ void OQTA_LP_variable_cutoff(TransitionLowPass& transition, std::span<const int1
 
 // --- One frame ---
 
+// History, frame and look-ahead, whitened.
+using PitchResidual = std::array<int16_t, kMaxInputBuffer>;
+// Takes in the frame in `encoder.incoming`: how active, how periodic, how coarsely it may be coded.
+void OQTA_analyse_frame(EncoderState& encoder, FrameControl& control, PitchResidual& residual);
+
 // Encodes the frame in `encoder.incoming`. Returns 0 or an error; `bytes` is the capacity of `payload` and
 // becomes what was written: 0 while the packet isn't complete. `dtx_refresh` tells the frame that is sent
 // after a stretch of silence.

@@ -87,35 +87,35 @@ void OQTA_process_NLSFs_FIX(EncoderState& encoder, FrameControl& control, std::s
 }
 
 void OQTA_residual_energy_FIX(FrameControl& control, std::span<const int16_t> blocks,
-                              const RelativeGains& gains, int order) {
+                              const std::array<int32_t, kSubframes>& inverse_gains_Q16, int order) {
   const size_t length = blocks.size() / kSubframes;
   std::array<int16_t, kMaxSubframeLength + kMaxLpcOrder> residual;
   for (int k = 0; k < kSubframes; ++k) {
     OQTA_MA_Prediction(residual, blocks.subspan(k * length, length),
                        std::span(control.prediction_Q12[k / 2]).first(order));
     const int64_t energy = Energy(std::span(residual).subspan(order, length - order));
-    const int64_t gain_Q8 = (int64_t{1} << 24) / gains.inverse_Q16[k];
+    const int64_t gain_Q8 = (int64_t{1} << 24) / inverse_gains_Q16[k];
     control.residual_energy_Q8[k] = (energy * gain_Q8 >> 8) * gain_Q8;
   }
 }
 
 }  // namespace
 
-void OQTA_find_pred_coefs_FIX(EncoderState& encoder, FrameControl& control, const PitchResidual& residual) {
+PredictionTargets OQTA_find_prediction_targets(EncoderState& encoder, FrameControl& control,
+                                               const PitchResidual& residual) {
   const int order = encoder.lpc_order;
   const int subframe_length = encoder.subframe_length;
   const int16_t* frame = encoder.frame();
   const RelativeGains gains = RelativeGainsOf(control);
-
-  std::array<int16_t, kMaxBlocksLength> storage;
-  const std::span<int16_t> blocks(storage.data(), kSubframes * (subframe_length + order));
+  PredictionTargets targets;
+  targets.inverse_gains_Q16 = gains.inverse_Q16;
+  const std::span<int16_t> blocks = std::span(targets.blocks).first(kSubframes * (subframe_length + order));
   if (control.parameters.signal_type == kVoiced) {
-    LtpFit fit = OQTA_find_LTP_FIX(&residual[encoder.frame_length], control.pitch_lags, gains.weights_Q15,
-                                   subframe_length);
-    control.ltp_coding_gain_Q7 = fit.coding_gain_Q7;
-    OQTA_quant_LTP_gains_FIX(fit, control.parameters, encoder.ltp_rate_weight_Q8,
-                             encoder.settings.quick_ltp_search);
-    control.ltp_Q14 = fit.taps_Q14;
+    targets.ltp = OQTA_find_LTP_FIX(&residual[encoder.frame_length], control.pitch_lags, gains.weights_Q15,
+                                    subframe_length);
+    control.ltp_coding_gain_Q7 = targets.ltp.coding_gain_Q7;
+    control.ltp_Q14 = OQTA_quant_LTP_gains_FIX(targets.ltp, control.parameters, encoder.ltp_rate_weight_Q8,
+                                               encoder.settings.quick_ltp_search);
     OQTA_LTP_scale_ctrl_FIX(encoder, control);
     OQTA_LTP_analysis_filter_FIX(blocks.data(), frame, control.ltp_Q14, control.pitch_lags, gains.inverse_Q16,
                                  subframe_length, order);
@@ -128,16 +128,22 @@ void OQTA_find_pred_coefs_FIX(EncoderState& encoder, FrameControl& control, cons
       });
     }
   }
-
-  std::array<int32_t, kMaxLpcOrder> nlsf_storage;
-  const std::span<int32_t> nlsf_Q15 = std::span(nlsf_storage).first(order);
-  const std::span<int32_t> previous = std::span(encoder.previous_nlsf_Q15).first(order);
+  const std::span<const int32_t> previous = std::span(encoder.previous_nlsf_Q15).first(order);
   const bool interpolate = encoder.settings.interpolate_nlsf && !encoder.first_frame_after_reset;
-  control.parameters.nlsf_interpolation_Q2 =
-      OQTA_find_LPC_FIX(nlsf_Q15, interpolate ? previous : std::span<int32_t>(), blocks);
+  control.parameters.nlsf_interpolation_Q2 = OQTA_find_LPC_FIX(
+      std::span(targets.nlsf_Q15).first(order), interpolate ? previous : std::span<const int32_t>(), blocks);
+  return targets;
+}
+
+void OQTA_find_pred_coefs_FIX(EncoderState& encoder, FrameControl& control, const PitchResidual& residual) {
+  const int order = encoder.lpc_order;
+  PredictionTargets targets = OQTA_find_prediction_targets(encoder, control, residual);
+  const std::span<int32_t> nlsf_Q15 = std::span(targets.nlsf_Q15).first(order);
   OQTA_process_NLSFs_FIX(encoder, control, nlsf_Q15);
-  OQTA_residual_energy_FIX(control, blocks, gains, order);
-  std::copy(nlsf_Q15.begin(), nlsf_Q15.end(), previous.begin());
+  OQTA_residual_energy_FIX(control,
+                           std::span(targets.blocks).first(kSubframes * (encoder.subframe_length + order)),
+                           targets.inverse_gains_Q16, order);
+  std::copy(nlsf_Q15.begin(), nlsf_Q15.end(), encoder.previous_nlsf_Q15.begin());
 }
 
 int OQTA_find_LPC_FIX(std::span<int32_t> nlsf_Q15, std::span<const int32_t> previous_nlsf_Q15,

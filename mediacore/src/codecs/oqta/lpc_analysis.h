@@ -5,9 +5,23 @@
 #include <span>
 
 #include "codecs/oqta/encoder.h"
+#include "codecs/oqta/ltp_analysis.h"
 #include "codecs/oqta/pitch_analysis.h"
 
 namespace oqta {
+
+// The best predictors of a frame before quantisation.
+struct PredictionTargets {
+  LtpFit ltp;  // of voiced frames
+  std::array<int32_t, kMaxLpcOrder> nlsf_Q15{};
+  // What long-term prediction leaves, each subframe with its history and at the same level.
+  std::array<int16_t, kSubframes*(kMaxSubframeLength + kMaxLpcOrder)> blocks;
+  std::array<int32_t, kSubframes> inverse_gains_Q16{};
+};
+// The short-term predictor works on what the quantised long-term one leaves, which is therefore already in
+// `control`.
+PredictionTargets OQTA_find_prediction_targets(EncoderState& encoder, FrameControl& control,
+                                               const PitchResidual& residual);
 
 // Long-term and short-term prediction of the frame, quantised, and what they leave of it.
 void OQTA_find_pred_coefs_FIX(EncoderState& encoder, FrameControl& control, const PitchResidual& residual);

@@ -182,7 +182,8 @@ LtpFit OQTA_find_LTP_FIX(const int16_t* frame, std::span<const int, kSubframes> 
   return fit;
 }
 
-void OQTA_quant_LTP_gains_FIX(LtpFit& fit, FrameParameters& parameters, int rate_weight_Q8, bool quick) {
+LtpTaps OQTA_quant_LTP_gains_FIX(const LtpFit& fit, FrameParameters& parameters, int rate_weight_Q8,
+                                 bool quick) {
   int64_t lowest = kInt32Max;
   for (int codebook = 0; codebook < 3; ++codebook) {
     std::array<int, kSubframes> indices;
@@ -201,14 +202,15 @@ void OQTA_quant_LTP_gains_FIX(LtpFit& fit, FrameParameters& parameters, int rate
     }
     if (quick && cost < OQTA_LTP_gain_middle_avg_RD_Q14) break;
   }
+  LtpTaps taps_Q14;
   for (int k = 0; k < kSubframes; ++k) {
     std::copy_n(&OQTA_LTP_vq_ptrs_Q14[parameters.periodicity][parameters.ltp[k] * kLtpOrder], kLtpOrder,
-                fit.taps_Q14[k].begin());
+                taps_Q14[k].begin());
   }
+  return taps_Q14;
 }
 
-void OQTA_LTP_analysis_filter_FIX(int16_t* output, const int16_t* frame,
-                                  std::span<const std::array<int16_t, kLtpOrder>, kSubframes> taps_Q14,
+void OQTA_LTP_analysis_filter_FIX(int16_t* output, const int16_t* frame, const LtpTaps& taps_Q14,
                                   std::span<const int, kSubframes> lags,
                                   std::span<const int32_t, kSubframes> inverse_gains_Q16, int subframe_length,
                                   int history) {

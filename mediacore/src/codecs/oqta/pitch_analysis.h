@@ -9,9 +9,6 @@
 namespace oqta {
 
 inline constexpr int kPitchLookAheadMs = 2;
-// History, frame and look-ahead, whitened.
-using PitchResidual = std::array<int16_t, 2 * kMaxFrameLength + kMaxSubframeLength>;
-
 // Decides whether the frame is voiced and finds its pitch lags. `residual` is also what later steps measure
 // on.
 void OQTA_find_pitch_lags_FIX(EncoderState& encoder, FrameControl& control, PitchResidual& residual);

@@ -14,7 +14,6 @@ PushSincResampler::PushSincResampler(int source_frames, int destination_frames)
 int PushSincResampler::Resample(const int16_t* source, int source_length, int16_t* destination,
                                 int destination_capacity) {
   source_ = source;
-  source_available_ = source_length;
   // Uses up the first load, which is silence. From here on each call needs exactly one more, and the delay is
   // half a kernel.
   if (first_pass_) resampler_.Resample(resampler_.ChunkSize(), float_buffer_.data());
@@ -31,7 +30,6 @@ void PushSincResampler::Run(int frames, float* destination) {
     return;
   }
   std::copy_n(source_, frames, destination);
-  source_available_ -= frames;
 }
 
 }  // namespace VoctaRTC

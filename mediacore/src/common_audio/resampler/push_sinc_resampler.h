@@ -24,7 +24,6 @@ class PushSincResampler : public SincResamplerCallback {
   const int16_t* source_ = nullptr;  // of the call in progress
   const int destination_frames_;
   bool first_pass_ = true;
-  int source_available_ = 0;
 };
 
 }  // namespace VoctaRTC

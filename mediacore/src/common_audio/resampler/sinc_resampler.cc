@@ -69,9 +69,10 @@ VRTC_INLINE Vec4 Totals(const Vec8 (&v)[4]) {
   return __builtin_shufflevector(ab, cd, 0, 1, 4, 5) + __builtin_shufflevector(ab, cd, 2, 3, 6, 7);
 }
 
-// Four outputs at a time; what the last four have too many is dropped.
+// Four outputs at a time; what the last four have too many is dropped. `at` is a copy, so that the compiler
+// knows that no output changes it.
 template <auto kConvolve>
-VRTC_INLINE void InterpolateLoop(const Interpolation& at, int count, float* out) {
+VRTC_INLINE void InterpolateLoop(Interpolation at, int count, float* out) {
   for (int i = 0; i < count; i += 4) {
     Vec8 sums[4];
     for (int k = 0; k < 4; ++k)

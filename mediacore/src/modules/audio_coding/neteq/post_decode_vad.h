@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "common_audio/vad/vrtc_vad.h"
+#include "modules/audio_coding/audio_decoder.h"
+
+namespace VoctaRTC {
+
+// Tells speech from silence in decoded audio.
+class PostDecodeVad {
+ public:
+  enum SilenceMode : int { kSound = 0, kFaint = 1, kNoSpeech = 2 };
+
+  void Enable();
+  void Disable() { enabled_ = false; }
+  // To be called on every change of the output rate.
+  void Init(int sample_rate_hz);
+
+  // `sid_frame`: the samples are comfort noise that the sender described.
+  void Update(std::span<const int16_t> signal, AudioDecoder::SpeechType speech_type, bool sid_frame,
+              int sample_rate_hz);
+
+  bool enabled() const { return enabled_; }
+  bool running() const { return running_; }
+  // True while it can't tell.
+  bool active_speech() const { return active_speech_; }
+  SilenceMode silence_mode() const { return silence_mode_; }
+
+ private:
+  bool ContainsSpeech(std::span<const int16_t> signal, int sample_rate_hz) const;
+
+  struct Free {
+    void operator()(VrtcVadInst* vad) const { VrtcVad_Free(vad); }
+  };
+  std::unique_ptr<VrtcVadInst, Free> vad_;
+  bool enabled_ = false;
+  bool running_ = false;
+  bool active_speech_ = true;
+  int sid_interval_counter_ = 0;
+  SilenceMode silence_mode_ = kSound;
+  int sample_rate_hz_ = 32000;
+};
+
+}  // namespace VoctaRTC
