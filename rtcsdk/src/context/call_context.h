@@ -180,6 +180,15 @@ class CallContext : public TaskContext, public IParameterHandler {
   RtcContext& m_context;
   CallSignals m_signals;
   RtcParameters m_parameters;
+
+  CallState m_state = CallState::kIdle;
+  std::atomic<bool> m_joined = false;
+  bool m_reported = true;
+  int32_t m_clientRole = kRoleAudience;
+  CallSession m_session;
+  PreviousSessionInfo m_previousSession;
+  std::string m_broadcastLogin;
+
   MediaEngineRef m_mediaEngine{*this};
   MediaEngineHold m_callHold{m_mediaEngine};
   MediaEngineHold m_previewHold{m_mediaEngine};
@@ -190,14 +199,6 @@ class CallContext : public TaskContext, public IParameterHandler {
   std::unique_ptr<IPlayStreamClient> m_playStream;
   std::unique_ptr<IPeerManager> m_peerManager;
   std::unique_ptr<ICallManager> m_callManager;
-
-  CallState m_state = CallState::kIdle;
-  std::atomic<bool> m_joined = false;
-  bool m_reported = true;
-  int32_t m_clientRole = kRoleAudience;
-  CallSession m_session;
-  PreviousSessionInfo m_previousSession;
-  std::string m_broadcastLogin;
 };
 
 }  // namespace vocta::rtc

@@ -58,25 +58,25 @@ int Decode(const uint8_t* codes, int16_t count, int16_t* samples, int16_t* speec
 
 }  // namespace
 
-int VoctaRtcG711_EncodeA(void* /*state*/, const int16_t* samples, int16_t count, uint8_t* codes) {
+int VoctaRtcG711_EncodeA(void* state, const int16_t* samples, int16_t count, uint8_t* codes) {
   return Encode<EncodeALaw>(samples, count, codes);
 }
 
-int VoctaRtcG711_EncodeU(void* /*state*/, const int16_t* samples, int16_t count, uint8_t* codes) {
+int VoctaRtcG711_EncodeU(void* state, const int16_t* samples, int16_t count, uint8_t* codes) {
   return Encode<EncodeMuLaw>(samples, count, codes);
 }
 
-int VoctaRtcG711_DecodeA(void* /*state*/, const uint8_t* codes, int16_t count, int16_t* samples,
+int VoctaRtcG711_DecodeA(void* state, const uint8_t* codes, int16_t count, int16_t* samples,
                          int16_t* speech_type) {
   return Decode<DecodeALaw>(codes, count, samples, speech_type);
 }
 
-int VoctaRtcG711_DecodeU(void* /*state*/, const uint8_t* codes, int16_t count, int16_t* samples,
+int VoctaRtcG711_DecodeU(void* state, const uint8_t* codes, int16_t count, int16_t* samples,
                          int16_t* speech_type) {
   return Decode<DecodeMuLaw>(codes, count, samples, speech_type);
 }
 
-int VoctaRtcG711_DurationEst(void* /*state*/, const uint8_t* /*payload*/, int length) { return length; }
+int VoctaRtcG711_DurationEst(void* state, const uint8_t* payload, int length) { return length; }
 
 int VoctaRtcG711_Version(char* version, int16_t capacity) {
   strncpy(version, "2.0.0", static_cast<size_t>(capacity));

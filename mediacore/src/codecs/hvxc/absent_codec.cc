@@ -11,16 +11,16 @@ int VoctaRtcHvxc_CreateDecoder(HvxcDecInst** instance) {
   return -1;
 }
 
-int VoctaRtcHvxc_EncoderInit(HvxcEncInst* /*instance*/, int32_t /*bit_rate*/) { return -1; }
-int VoctaRtcHvxc_FreeEncoder(HvxcEncInst* /*instance*/) { return 0; }
-int VoctaRtcHvxc_Encode(HvxcEncInst* /*instance*/, const int16_t* /*samples*/, int16_t /*count*/,
-                        int16_t /*capacity*/, uint8_t* /*payload*/) {
+int VoctaRtcHvxc_EncoderInit(HvxcEncInst* instance, int32_t bit_rate) { return -1; }
+int VoctaRtcHvxc_FreeEncoder(HvxcEncInst* instance) { return 0; }
+int VoctaRtcHvxc_Encode(HvxcEncInst* instance, const int16_t* samples, int16_t count, int16_t capacity,
+                        uint8_t* payload) {
   return -1;
 }
 
-int VoctaRtcHvxc_DecoderInit(HvxcDecInst* /*instance*/, int32_t /*bit_rate*/) { return -1; }
-int VoctaRtcHvxc_FreeDecoder(HvxcDecInst* /*instance*/) { return 0; }
-int VoctaRtcHvxc_Decode(HvxcDecInst* /*instance*/, const uint8_t* /*payload*/, int16_t /*length*/,
-                        int16_t* /*samples*/, int16_t* /*speech_type*/) {
+int VoctaRtcHvxc_DecoderInit(HvxcDecInst* instance, int32_t bit_rate) { return -1; }
+int VoctaRtcHvxc_FreeDecoder(HvxcDecInst* instance) { return 0; }
+int VoctaRtcHvxc_Decode(HvxcDecInst* instance, const uint8_t* payload, int16_t length, int16_t* samples,
+                        int16_t* speech_type) {
   return -1;
 }

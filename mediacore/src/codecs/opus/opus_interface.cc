@@ -213,7 +213,7 @@ int VoctaRtcOpus_PacketHasFec(const uint8_t* payload, int32_t length) {
   return 0;
 }
 
-int VoctaRtcOpus_DurationEst(const OpusDecInst* /*instance*/, const uint8_t* payload, int32_t length) {
+int VoctaRtcOpus_DurationEst(const OpusDecInst* instance, const uint8_t* payload, int32_t length) {
   const int frames = opus_packet_get_nb_frames(payload, length);
   if (frames < 0) return 0;
   const int samples = frames * opus_packet_get_samples_per_frame(payload, kFullRate);

@@ -18,7 +18,7 @@ int VoctaRtcPcm16b_Decode(const uint8_t* bytes, int16_t length, int16_t* samples
   return count;
 }
 
-int VoctaRtcPcm16b_DecodeW16(void* /*state*/, const uint8_t* payload, int16_t length, int16_t* samples,
+int VoctaRtcPcm16b_DecodeW16(void* state, const uint8_t* payload, int16_t length, int16_t* samples,
                              int16_t* speech_type) {
   *speech_type = 1;
   return VoctaRtcPcm16b_Decode(payload, length, samples);

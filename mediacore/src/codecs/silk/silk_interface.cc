@@ -1,5 +1,6 @@
 #include "codecs/silk/silk_interface.h"
 
+#include <cstddef>
 #include <cstring>
 #include <memory>
 #include <new>
@@ -38,7 +39,8 @@ int VoctaRtcSilk_CreateEncoder(SilkEncInst** instance, int32_t sample_rate, int3
   *instance = nullptr;
   int32_t bytes;
   if (oqta::OQTA_SDK_Get_Encoder_Size(&bytes) != 0) return -1;
-  auto encoder = std::make_unique<SilkEncInst>(Allocate(bytes));
+  auto encoder = std::make_unique<SilkEncInst>();
+  encoder->state = Allocate(bytes);
   if (OQTA_SDK_InitEncoder(encoder->state.data(), &encoder->control) != 0) return -1;
   encoder->control = {.API_sampleRate = sample_rate,
                       .maxInternalSampleRate = sample_rate,
@@ -49,7 +51,7 @@ int VoctaRtcSilk_CreateEncoder(SilkEncInst** instance, int32_t sample_rate, int3
   return 0;
 }
 
-int VoctaRtcSilk_EncoderInit(SilkEncInst* /*instance*/) { return 0; }
+int VoctaRtcSilk_EncoderInit(SilkEncInst* instance) { return 0; }
 
 int VoctaRtcSilk_FreeEncoder(SilkEncInst* instance) {
   delete instance;
@@ -71,14 +73,15 @@ int VoctaRtcSilk_CreateDecoder(SilkDecInst** instance, int32_t sample_rate) {
   *instance = nullptr;
   int32_t bytes;
   if (oqta::OQTA_SDK_Get_Decoder_Size(&bytes) != 0) return -1;
-  auto decoder = std::make_unique<SilkDecInst>(Allocate(bytes));
+  auto decoder = std::make_unique<SilkDecInst>();
+  decoder->state = Allocate(bytes);
   if (oqta::OQTA_SDK_InitDecoder(decoder->state.data()) != 0) return -1;
   decoder->control.API_sampleRate = sample_rate;
   *instance = decoder.release();
   return 0;
 }
 
-int VoctaRtcSilk_DecoderInit(SilkDecInst* /*instance*/) { return 0; }
+int VoctaRtcSilk_DecoderInit(SilkDecInst* instance) { return 0; }
 
 int VoctaRtcSilk_FreeDecoder(SilkDecInst* instance) {
   delete instance;
@@ -91,7 +94,7 @@ int VoctaRtcSilk_Decode(SilkDecInst* instance, const uint8_t* payload, int16_t l
   return Decode(*instance, false, payload, length, samples);
 }
 
-int VoctaRtcSilk_DecodePLC(SilkDecInst* instance, int16_t* samples, int16_t /*frames*/) {
+int VoctaRtcSilk_DecodePLC(SilkDecInst* instance, int16_t* samples, int16_t frames) {
   return Decode(*instance, true, nullptr, 0, samples);
 }
 

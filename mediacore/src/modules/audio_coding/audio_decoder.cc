@@ -80,7 +80,7 @@ class AudioDecoderG722 : public AudioDecoder {
 // Bytes come in pairs that hold the upper halves of a left and a right one, then the lower halves.
 class AudioDecoderG722Stereo : public AudioDecoder {
  public:
-  explicit AudioDecoderG722Stereo(NetEqDecoder /*kind*/) : AudioDecoder(kNetEqG722, 2) {
+  explicit AudioDecoderG722Stereo(NetEqDecoder kind) : AudioDecoder(kNetEqG722, 2) {
     for (G722Decoder& decoder : decoders_) VoctaRtcG722_CreateDecoder(Out(decoder));
   }
 
@@ -190,7 +190,7 @@ class AudioDecoderSilk
 
   int Init() override { return decoder_ == nullptr ? -1 : VoctaRtcSilk_DecoderInit(decoder_.get()); }
   bool HasDecodePlc() const override { return true; }
-  int DecodePlc(int /*frames*/, std::span<int16_t> decoded) override {
+  int DecodePlc(int frames, std::span<int16_t> decoded) override {
     if (decoder_ == nullptr || decoded.size() < FrameSamples()) return -1;
     return VoctaRtcSilk_DecodePLC(decoder_.get(), decoded.data(), 1);
   }
@@ -224,13 +224,12 @@ class AudioDecoderCng : public AudioDecoder {
   explicit AudioDecoderCng(NetEqDecoder kind) : AudioDecoder(kind) { VrtcCng_CreateDec(Out(decoder_)); }
 
   int Init() override { return decoder_ == nullptr ? -1 : VrtcCng_InitDec(decoder_.get()); }
-  int Decode(std::span<const uint8_t> /*payload*/, std::span<int16_t> /*decoded*/,
-             SpeechType* type) override {
+  int Decode(std::span<const uint8_t> payload, std::span<int16_t> decoded, SpeechType* type) override {
     *type = kSpeechTypeComfortNoise;
     return -1;
   }
-  int IncomingPacket(std::span<const uint8_t> /*payload*/, uint16_t /*sequence_number*/,
-                     uint32_t /*rtp_timestamp*/, uint32_t /*arrival_timestamp*/) override {
+  int IncomingPacket(std::span<const uint8_t> payload, uint16_t sequence_number, uint32_t rtp_timestamp,
+                     uint32_t arrival_timestamp) override {
     return -1;
   }
   CngDecoderInst* CngState() override { return decoder_.get(); }
@@ -248,7 +247,7 @@ std::unique_ptr<AudioDecoder> Create(NetEqDecoder kind) {
 
 // With several channels interleaved they report the kind of one.
 template <typename Decoder, NetEqDecoder kKind, size_t kChannels>
-std::unique_ptr<AudioDecoder> CreateMultiChannel(NetEqDecoder /*kind*/) {
+std::unique_ptr<AudioDecoder> CreateMultiChannel(NetEqDecoder kind) {
   return std::make_unique<Decoder>(kKind, kChannels);
 }
 

@@ -30,27 +30,27 @@ class AudioDecoder {
 
   virtual bool HasDecodePlc() const { return false; }
   // Conceals lost frames. Returns the samples written or -1.
-  virtual int DecodePlc(int /*frames*/, std::span<int16_t> /*decoded*/) { return -1; }
+  virtual int DecodePlc(int frames, std::span<int16_t> decoded) { return -1; }
 
   // Starts a new stream. Returns 0 or a negative value.
   virtual int Init() = 0;
   // Tells of a packet's arrival. Returns 0 or -1.
-  virtual int IncomingPacket(std::span<const uint8_t> /*payload*/, uint16_t /*sequence_number*/,
-                             uint32_t /*rtp_timestamp*/, uint32_t /*arrival_timestamp*/) {
+  virtual int IncomingPacket(std::span<const uint8_t> payload, uint16_t sequence_number,
+                             uint32_t rtp_timestamp, uint32_t arrival_timestamp) {
     return 0;
   }
   virtual int ErrorCode() { return 0; }
 
   // Samples of each channel that a payload, or the redundant frame in it, decodes into; kDurationUnknown when
   // only decoding can tell.
-  virtual int PacketDuration(std::span<const uint8_t> /*payload*/) { return kDurationUnknown; }
-  virtual int PacketDurationRedundant(std::span<const uint8_t> /*payload*/) const { return kDurationUnknown; }
-  virtual bool PacketHasFec(std::span<const uint8_t> /*payload*/) const { return false; }
+  virtual int PacketDuration(std::span<const uint8_t> payload) { return kDurationUnknown; }
+  virtual int PacketDurationRedundant(std::span<const uint8_t> payload) const { return kDurationUnknown; }
+  virtual bool PacketHasFec(std::span<const uint8_t> payload) const { return false; }
 
   // For codecs whose frames are longer than a packet's duration: what was decoded beyond it gathers, and is
   // fetched one packet's worth at a time. Returns the samples written.
   virtual bool ExtraCacheDataAvailable() { return false; }
-  virtual int GetExtraCacheDataPointer(std::span<int16_t> /*samples*/) { return 0; }
+  virtual int GetExtraCacheDataPointer(std::span<int16_t> samples) { return 0; }
 
   // The state of the comfort-noise decoder, for the jitter buffer's generator; null for all others.
   virtual CngDecoderInst* CngState() { return nullptr; }

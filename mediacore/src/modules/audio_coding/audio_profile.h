@@ -13,9 +13,9 @@ class AudioProfile {
   static AudioProfile& Current();
 
   virtual ~AudioProfile() = default;
-  virtual int32_t GetInt(const char* /*key*/, int32_t absent) const { return absent; }
-  virtual bool GetBool(const char* /*key*/, bool absent) const { return absent; }
-  virtual void SetBool(const char* /*key*/, bool /*value*/) {}
+  virtual int32_t GetInt(const char* key, int32_t absent) const { return absent; }
+  virtual bool GetBool(const char* key, bool absent) const { return absent; }
+  virtual void SetBool(const char* key, bool value) {}
 };
 
 }  // namespace VoctaRTC

@@ -28,7 +28,7 @@ int32_t ACMAAC::InternalCreateEncoder() {
   return VoctaRtcFDKAAC_CreateEncoder(Out(encoder_), BitRate()) < 0 ? Fail(variant_.create_error) : 0;
 }
 
-int32_t ACMAAC::InternalInitEncoder(const VrtcACMCodecParams& /*params*/) {
+int32_t ACMAAC::InternalInitEncoder(const VrtcACMCodecParams& params) {
   return VoctaRtcFDKAAC_EncoderInit(encoder_.get(), variant_.object_type, codec_.frequency,
                                     static_cast<int16_t>(codec_.channels));
 }

@@ -129,7 +129,7 @@ int32_t ACMCodecDB::BasicCodingBlock(int32_t codec_id) {
 
 int32_t ACMCodecDB::MirrorID(int32_t codec_id) { return codec_id; }
 
-bool ACMCodecDB::OwnsDecoder(int32_t /*codec_id*/) { return false; }
+bool ACMCodecDB::OwnsDecoder(int32_t codec_id) { return false; }
 
 const NetEqDecoder* ACMCodecDB::NetEQDecoders() {
   static constexpr auto kDecoders = [] {

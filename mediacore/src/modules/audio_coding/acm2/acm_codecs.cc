@@ -112,7 +112,7 @@ int32_t ACMOQTA::InternalCreateEncoder() {
   return 0;
 }
 
-int32_t ACMOQTA::InternalInitEncoder(const VrtcACMCodecParams& /*params*/) {
+int32_t ACMOQTA::InternalInitEncoder(const VrtcACMCodecParams& params) {
   return VoctaRtcOqta_EncoderInit(encoder_.get(), dtx_on_);
 }
 

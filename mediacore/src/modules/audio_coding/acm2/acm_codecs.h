@@ -43,8 +43,8 @@ class ACMOpus : public ACMGenericCodec {
  public:
   explicit ACMOpus(int32_t codec_id) : ACMGenericCodec(codec_id) {}
 
-  int32_t SetPacketLossRate(int32_t /*percent*/) override { return -1; }
-  int32_t SetOpusMaxBandwidth(int32_t /*hz*/) override { return -1; }
+  int32_t SetPacketLossRate(int32_t percent) override { return -1; }
+  int32_t SetOpusMaxBandwidth(int32_t hz) override { return -1; }
 
  protected:
   int32_t InternalInitEncoder(const VrtcACMCodecParams& params) override;
@@ -118,10 +118,8 @@ class ACMCNG : public ACMGenericCodec {
   explicit ACMCNG(int32_t codec_id) : ACMGenericCodec(codec_id) {}
 
  protected:
-  int32_t InternalInitEncoder(const VrtcACMCodecParams& /*params*/) override { return -1; }
-  int32_t InternalEncode(std::span<const int16_t> /*frame*/, std::span<uint8_t> /*payload*/) override {
-    return -1;
-  }
+  int32_t InternalInitEncoder(const VrtcACMCodecParams& params) override { return -1; }
+  int32_t InternalEncode(std::span<const int16_t> frame, std::span<uint8_t> payload) override { return -1; }
 };
 
 // The module itself repeats payloads; this only holds the place in the table.
@@ -130,9 +128,7 @@ class ACMRED : public ACMGenericCodec {
   explicit ACMRED(int32_t codec_id) : ACMGenericCodec(codec_id) {}
 
  protected:
-  int32_t InternalEncode(std::span<const int16_t> /*frame*/, std::span<uint8_t> /*payload*/) override {
-    return 0;
-  }
+  int32_t InternalEncode(std::span<const int16_t> frame, std::span<uint8_t> payload) override { return 0; }
 };
 
 }  // namespace VoctaRTC::acm2

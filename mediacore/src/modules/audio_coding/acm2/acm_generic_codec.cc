@@ -329,20 +329,19 @@ int32_t ACMGenericCodec::IsInternalDTXReplaced(bool* replaced) {
   return 0;
 }
 
-int32_t ACMGenericCodec::SetOpusMaxBandwidth(int32_t /*hz*/) {
+int32_t ACMGenericCodec::SetOpusMaxBandwidth(int32_t hz) {
   return Warn("The send-codec is not Opus, failed to set maximum bandwidth.");
 }
 
-int32_t ACMGenericCodec::ConfigISACBandwidthEstimator(uint8_t /*frame_ms*/, uint16_t /*rate*/,
-                                                      bool /*enforce*/) {
+int32_t ACMGenericCodec::ConfigISACBandwidthEstimator(uint8_t frame_ms, uint16_t rate, bool enforce) {
   return Warn("The send-codec is not iSAC, failed to config iSAC bandwidth estimator.");
 }
 
-int32_t ACMGenericCodec::SetISACMaxPayloadSize(uint16_t /*bytes*/) {
+int32_t ACMGenericCodec::SetISACMaxPayloadSize(uint16_t bytes) {
   return Warn("The send-codec is not iSAC, failed to set iSAC max payload-size.");
 }
 
-int32_t ACMGenericCodec::SetISACMaxRate(uint32_t /*rate*/) {
+int32_t ACMGenericCodec::SetISACMaxRate(uint32_t rate) {
   return Warn("The send-codec is not iSAC, failed to set iSAC max rate.");
 }
 

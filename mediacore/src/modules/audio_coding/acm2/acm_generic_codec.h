@@ -59,16 +59,16 @@ class ACMGenericCodec {
 
   // What few codecs can do.
   virtual bool HasInternalFEC() const { return false; }
-  virtual int32_t SetFEC(bool /*enable*/) { return -1; }
-  virtual int32_t SetPacketLossRate(int32_t /*percent*/) { return 0; }
+  virtual int32_t SetFEC(bool enable) { return -1; }
+  virtual int32_t SetPacketLossRate(int32_t percent) { return 0; }
   virtual int32_t SetOpusMaxBandwidth(int32_t hz);
-  virtual int32_t ReplaceInternalDTX(bool /*replace*/) { return -1; }
+  virtual int32_t ReplaceInternalDTX(bool replace) { return -1; }
   virtual int32_t IsInternalDTXReplaced(bool* replaced);
   virtual int32_t GetEstimatedBandwidth() { return -1; }
-  virtual int32_t SetEstimatedBandwidth(int32_t /*bandwidth*/) { return -1; }
+  virtual int32_t SetEstimatedBandwidth(int32_t bandwidth) { return -1; }
   // The last frame as the codec itself would repeat it; returns its length.
-  virtual int32_t GetRedPayload(std::span<uint8_t> /*payload*/) { return -1; }
-  virtual int32_t UpdateDecoderSampFreq(int16_t /*codec_id*/) { return 0; }
+  virtual int32_t GetRedPayload(std::span<uint8_t> payload) { return -1; }
+  virtual int32_t UpdateDecoderSampFreq(int16_t codec_id) { return 0; }
   virtual int32_t ConfigISACBandwidthEstimator(uint8_t frame_ms, uint16_t rate, bool enforce);
   virtual int32_t SetISACMaxPayloadSize(uint16_t bytes);
   virtual int32_t SetISACMaxRate(uint32_t rate);
@@ -82,7 +82,7 @@ class ACMGenericCodec {
   explicit ACMGenericCodec(int32_t codec_id);
 
   virtual int32_t InternalCreateEncoder() { return 0; }
-  virtual int32_t InternalInitEncoder(const VrtcACMCodecParams& /*params*/) { return 0; }
+  virtual int32_t InternalInitEncoder(const VrtcACMCodecParams& params) { return 0; }
   virtual void InternalDestructEncoder() {}
   // Encodes one frame, all channels interleaved. Returns the payload's length, which may be 0, or -1.
   virtual int32_t InternalEncode(std::span<const int16_t> frame, std::span<uint8_t> payload) = 0;

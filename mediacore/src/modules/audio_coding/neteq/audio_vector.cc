@@ -4,7 +4,9 @@
 
 namespace VoctaRTC {
 
-void AudioVector::PushBack(std::span<const int16_t> samples) { std::ranges::copy(samples, Grow(samples.size()).begin()); }
+void AudioVector::PushBack(std::span<const int16_t> samples) {
+  std::ranges::copy(samples, Grow(samples.size()).begin());
+}
 
 void AudioVector::PopFront(size_t length) {
   begin_ += std::min(length, Size());
@@ -19,7 +21,9 @@ void AudioVector::InsertAt(std::span<const int16_t> samples, size_t position) {
   std::ranges::copy(samples, Open(samples.size(), position).begin());
 }
 
-void AudioVector::InsertZerosAt(size_t length, size_t position) { std::ranges::fill(Open(length, position), 0); }
+void AudioVector::InsertZerosAt(size_t length, size_t position) {
+  std::ranges::fill(Open(length, position), 0);
+}
 
 void AudioVector::OverwriteAt(std::span<const int16_t> samples, size_t position) {
   position = std::min(position, Size());

@@ -18,14 +18,15 @@ class BackgroundNoise {
   // What long concealment ends in: the noise, the noise fading away, or nothing.
   enum Mode : int32_t { kOn = 0, kFade = 1, kOff = 2 };
   static constexpr int kMaxLpcOrder = 8;
+  static constexpr size_t kMaxSamples = 720;  // one pitch period at 48 kHz
 
   BackgroundNoise(size_t channels, Mode mode) : channels_(channels), mode_(mode) {}
 
   void Reset();
   void Update(const AudioMultiVector& sync_buffer, const PostDecodeVad& vad);
 
-  // Shapes white noise, of unit variance in Q13, into the channel's background noise. Silence until there is
-  // an estimate.
+  // Shapes white noise, of unit variance in Q13, into the channel's background noise: at most kMaxSamples.
+  // Silence until there is an estimate.
   void Generate(size_t channel, std::span<const int16_t> white_noise, std::span<int16_t> noise);
 
   // True once there is an estimate.

@@ -20,7 +20,7 @@ class ComfortNoise {
 
   // The next block starts a new period of noise.
   void Reset();
-  Result UpdateParameters(const Packet& packet);
+  Result UpdateParameters(Packet packet);
   // Writes `length` samples into an empty output. The first block of a period also blends into what the sync
   // buffer ends with.
   Result Generate(size_t length, AudioMultiVector* output);
@@ -29,7 +29,6 @@ class ComfortNoise {
 
  private:
   const int sample_rate_hz_;
-  const size_t overlap_length_;
   DecoderDatabase& decoders_;
   SyncBuffer& sync_buffer_;
   bool first_call_ = true;

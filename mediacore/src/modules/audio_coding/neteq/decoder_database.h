@@ -69,7 +69,7 @@ class DecoderDatabase {
 
  private:
   Result Insert(uint8_t payload_type, DecoderInfo info);
-  Result Activate(uint8_t payload_type, uint8_t& active);
+  Result Activate(uint8_t payload_type, uint8_t* active);
 
   std::map<uint8_t, DecoderInfo> decoders_;
   uint8_t active_decoder_ = kNoPayloadType;

@@ -38,7 +38,7 @@ class DspHelper {
   static void BlendOverlap(std::span<int16_t> tail, const int16_t* fresh, int sample_rate_hz);
 
   struct Peak {
-    int index;  // in units of half a sample's... see PeakDetection
+    int index;
     int16_t value;
   };
   // Finds peaks in a correlation at 4 kHz. Their indices are refined to samples of the full rate, that is

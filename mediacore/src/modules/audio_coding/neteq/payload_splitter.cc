@@ -59,19 +59,28 @@ bool UnpackRed(const Packet& red, PacketList& unpacked) {
   return complete;
 }
 
+constexpr int kMinSplitMs = 40;
+
 struct SampleCodec {
   NetEqDecoder codec_type;
   int bytes_per_ms;
   int timestamps_per_ms;
 };
 constexpr SampleCodec kSampleCodecs[] = {
-    {kNetEqPcmu, 8, 8},           {kNetEqPcma, 8, 8},
-    {kNetEqPcmu2ch, 16, 8},       {kNetEqPcma2ch, 16, 8},
-    {kNetEqPcm16b, 16, 8},        {kNetEqPcm16bWb, 32, 16},
-    {kNetEqPcm16bSwb32, 64, 32},  {kNetEqPcm16bSwb48, 96, 48},
-    {kNetEqPcm16b2ch, 32, 8},     {kNetEqPcm16bWb2ch, 64, 16},
-    {kNetEqPcm16bSwb32_2ch, 128, 32}, {kNetEqPcm16bSwb48_2ch, 192, 48},
-    {kNetEqPcm16b5ch, 80, 8},     {kNetEqG722, 8, 16},
+    {kNetEqPcmu, 8, 8},
+    {kNetEqPcma, 8, 8},
+    {kNetEqPcmu2ch, 16, 8},
+    {kNetEqPcma2ch, 16, 8},
+    {kNetEqPcm16b, 16, 8},
+    {kNetEqPcm16bWb, 32, 16},
+    {kNetEqPcm16bSwb32, 64, 32},
+    {kNetEqPcm16bSwb48, 96, 48},
+    {kNetEqPcm16b2ch, 32, 8},
+    {kNetEqPcm16bWb2ch, 64, 16},
+    {kNetEqPcm16bSwb32_2ch, 128, 32},
+    {kNetEqPcm16bSwb48_2ch, 192, 48},
+    {kNetEqPcm16b5ch, 80, 8},
+    {kNetEqG722, 8, 16},
 };
 
 }  // namespace
@@ -117,7 +126,8 @@ PayloadSplitter::Result PayloadSplitter::SplitAudio(PacketList& packets, const D
     const DecoderDatabase::DecoderInfo* info = decoders.GetDecoderInfo(packet->payload_type);
     if (info == nullptr) return kUnknownPayloadType;
     const auto codec = std::ranges::find(kSampleCodecs, info->codec_type, &SampleCodec::codec_type);
-    if (packet->sync || codec == std::end(kSampleCodecs)) {
+    if (packet->sync || codec == std::end(kSampleCodecs) ||
+        packet->payload.size() < static_cast<size_t>(kMinSplitMs * codec->bytes_per_ms)) {
       ++packet;
       continue;
     }
@@ -129,7 +139,7 @@ PayloadSplitter::Result PayloadSplitter::SplitAudio(PacketList& packets, const D
 
 PacketList PayloadSplitter::SplitBySamples(const Packet& packet, int bytes_per_ms, int timestamps_per_ms) {
   size_t chunk = packet.payload.size();
-  while (chunk >= static_cast<size_t>(40 * bytes_per_ms)) chunk /= 2;
+  while (chunk >= static_cast<size_t>(kMinSplitMs * bytes_per_ms)) chunk /= 2;
   const auto timestamps_per_chunk = static_cast<uint32_t>(chunk * timestamps_per_ms / bytes_per_ms);
 
   PacketList pieces;

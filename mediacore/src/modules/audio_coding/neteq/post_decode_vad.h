@@ -15,17 +15,16 @@ class PostDecodeVad {
   enum SilenceMode : int { kSound = 0, kFaint = 1, kNoSpeech = 2 };
 
   void Enable();
-  void Disable() { enabled_ = false; }
-  // To be called on every change of the output rate.
-  void Init(int sample_rate_hz);
+  void Disable() { running_ = false; }
+  // Forgets what it learnt, as after a change of the output rate.
+  void Restart();
 
   // `sid_frame`: the samples are comfort noise that the sender described.
   void Update(std::span<const int16_t> signal, AudioDecoder::SpeechType speech_type, bool sid_frame,
               int sample_rate_hz);
 
-  bool enabled() const { return enabled_; }
   bool running() const { return running_; }
-  // True while it can't tell.
+  // True as long as there is nothing to tell by.
   bool active_speech() const { return active_speech_; }
   SilenceMode silence_mode() const { return silence_mode_; }
 
@@ -36,12 +35,9 @@ class PostDecodeVad {
     void operator()(VrtcVadInst* vad) const { VrtcVad_Free(vad); }
   };
   std::unique_ptr<VrtcVadInst, Free> vad_;
-  bool enabled_ = false;
   bool running_ = false;
   bool active_speech_ = true;
-  int sid_interval_counter_ = 0;
   SilenceMode silence_mode_ = kSound;
-  int sample_rate_hz_ = 32000;
 };
 
 }  // namespace VoctaRTC

@@ -12,7 +12,8 @@ constexpr double SquareRoot(double value) {
   return root;
 }
 
-// Sums of twelve uniform numbers are as good as Gaussian. They are brought to a mean of 0 and a variance of 1.
+// Sums of twelve uniform numbers are as good as Gaussian. They are brought to a mean of 0 and a variance
+// of 1.
 constexpr auto kTable = [] {
   constexpr int kSize = RandomVector::kRandomTableSize;
   constexpr double kOne = 8192;

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "modules/audio_coding/neteq/packet.h"
+#include "modules/audio_coding/neteq_decoder.h"
 
 namespace VoctaRTC {
 
@@ -31,7 +32,7 @@ class TimestampScaler {
   };
   static constexpr Factor kSame = {1, 1};
 
-  Factor FactorOf(uint8_t payload_type) const;
+  Factor FactorOf(NetEqDecoder codec_type) const;
 
   const DecoderDatabase& decoders_;
   bool first_packet_received_ = false;
