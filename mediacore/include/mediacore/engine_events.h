@@ -4,8 +4,8 @@
 
 namespace vocta::media {
 
-// What the media engine counts and measures of itself, for quality reports. Totals grow from the start of the process;
-// the others are the latest values.
+// What the media engine counts and measures of itself, for quality reports. Totals grow from the start of the
+// process; the others are the latest values.
 struct ChatEngineEventData {
   int32_t reserved[13] = {};
   int32_t processingBalance = 0;  // far-end blocks analysed against near-end blocks processed, plus 200

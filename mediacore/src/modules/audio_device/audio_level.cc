@@ -1,7 +1,6 @@
 #include "modules/audio_device/audio_level.h"
 
 #include <algorithm>
-#include <span>
 
 #include "common_audio/signal_processing/signal_processing_library.h"
 
@@ -19,6 +18,35 @@ int8_t LevelOf(int16_t peak) { return peak > 250 && peak < 1000 ? kLevels[1] : k
 
 }  // namespace
 
-void AudioLevel::ComputeLevel(const AudioFrame& frame) {}
+void AudioLevel::ComputeLevel(const AudioFrame& frame) {
+  const int16_t frame_peak =
+      VrtcSpl_MaxAbsValueW16C(frame.data_, frame.samples_per_channel_ * frame.num_channels_);
+
+  std::scoped_lock hold(lock_);
+  peak_ = std::max(peak_, frame_peak);
+  if (++frames_ < kFramesPerLevel) return;
+  frames_ = 0;
+  level_full_range_ = peak_;
+  level_ = LevelOf(peak_);
+  peak_ /= 4;
+}
+
+int8_t AudioLevel::Level() const {
+  std::scoped_lock hold(lock_);
+  return level_;
+}
+
+int16_t AudioLevel::LevelFullRange() const {
+  std::scoped_lock hold(lock_);
+  return level_full_range_;
+}
+
+void AudioLevel::Clear() {
+  std::scoped_lock hold(lock_);
+  peak_ = 0;
+  frames_ = 0;
+  level_ = 0;
+  level_full_range_ = 0;
+}
 
 }  // namespace VoctaRTC

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <limits>
 
+#include "common_audio/signal_processing/fixed_point.h"
 #include "common_audio/signal_processing/signal_processing_library.h"
 
 namespace VoctaRTC {
@@ -159,6 +160,16 @@ DspHelper::Peak DspHelper::ParabolicFit(const int16_t* points, int fs_mult, int 
   const VertexPosition& vertex = PositionAt(fs_mult, fs_mult + shift);
   const int value = curvature * vertex.curvature_weight + slope * vertex.slope_weight + 256 * points[0];
   return {.index = refined, .value = static_cast<int16_t>(value / 256)};
+}
+
+int DspHelper::NormalizedCorrelation(int32_t cross, int32_t energy1, int32_t energy2) {
+  if (energy1 <= 0 || energy2 <= 0) return 0;
+  int shift1 = std::max(0, 16 - spl::NormShift32(energy1));
+  const int shift2 = std::max(0, 16 - spl::NormShift32(energy2));
+  if ((shift1 + shift2) % 2 != 0) ++shift1;
+  const int32_t root = VrtcSpl_SqrtFloor((energy1 >> shift1) * (energy2 >> shift2));
+  const int32_t numerator = std::max(0, spl::ShiftRight(cross, (shift1 + shift2) / 2 - 14));
+  return std::min(kUnity, VrtcSpl_DivW32W16(numerator, static_cast<int16_t>(root)));
 }
 
 DspHelper::Distortion DspHelper::MinDistortion(const int16_t* signal, int min_lag, int max_lag, int length) {

@@ -25,15 +25,16 @@ class Expand {
 
   // The next Process starts a new period of concealment.
   void Reset();
-  // Writes one pitch period into an empty output.
+  // Writes one pitch period into an empty output. It also blends into what the sync buffer ends with.
   void Process(AudioMultiVector* output);
   // Let the next Process go on at the present level, for sound that returns to be joined with.
   void SetParametersForNormalAfterExpand();
   void SetParametersForMergeAfterExpand();
 
-  // Samples to the next packet in the buffer, or kNoPacket. It fades sooner when there is long to go.
+  // Samples to the next packet in the buffer, or kNoPacket. The voice fades sooner when there is long to go.
   void set_distance_to_next_packet(int samples) { distance_to_next_packet_ = samples; }
 
+  // How many samples of the future it needs to start from.
   size_t overlap_length() const { return overlap_length_; }
   size_t max_lag() const { return max_lag_; }
   // What is left of the voice, in Q14.
@@ -41,50 +42,50 @@ class Expand {
   bool TooManyExpands() const { return consecutive_expands_ >= kMaxConsecutiveExpands; }
 
  private:
-  static constexpr int kUnvoicedLpcOrder = 6;
-  static constexpr int kNumLags = 3;
+  static constexpr int kLpcOrder = 6;
   static constexpr int kMaxConsecutiveExpands = 200;
   static constexpr int kMaxFsMult = 6;
   static constexpr int kMaxLag = 120 * kMaxFsMult;
-  static constexpr int kMaxNoise = kMaxLag + 30;
   static constexpr int kMaxOverlap = 5 * kMaxFsMult;
 
   struct Channel {
-    int16_t mute_factor = 16384;                                    // Q14
-    std::array<int16_t, kUnvoicedLpcOrder + 1> ar_filter = {4096};  // Q12
-    std::array<int16_t, kUnvoicedLpcOrder> ar_filter_state{};
+    int16_t mute_factor = 16384;                            // Q14
+    std::array<int16_t, kLpcOrder + 1> ar_filter = {4096};  // Q12
+    std::array<int16_t, kLpcOrder> ar_filter_state{};
     int16_t ar_gain = 0;
     int16_t ar_gain_scale = 0;
-    int16_t voice_mix_factor = 0;          // Q14
-    int16_t current_voice_mix_factor = 0;  // on its way to it
-    // The last pitch period, and the one before it at the same level.
+    int voice_mix_factor = 0;          // share of the voice, in Q14
+    int current_voice_mix_factor = 0;  // on its way there
+    // The last pitch period, and the one before it at the same level, each with the overlap before it.
     AudioVector expand_vector0;
     AudioVector expand_vector1;
     bool onset = false;  // the voice was growing louder
     int mute_slope = 0;  // Q20
   };
-  // The pitch period found in two ways.
+  // The pitch period by least difference and by correlation.
   struct PitchLags {
     int distortion;
     int correlation;
   };
+  // Two neighbouring pitch periods compared.
+  struct Likeness {
+    int correlation;      // Q14
+    int amplitude_ratio;  // Q13
+  };
 
   void AnalyzeSignal();
   PitchLags FindPitch(std::span<const int16_t> history) const;
-  void SetLags(PitchLags lags);
-  // Returns the likeness of the last period to the one before, in Q14.
-  int AnalyzeVoiced(Channel& channel, std::span<const int16_t> history, PitchLags lags, int* amplitude_ratio);
-  void AnalyzeUnvoiced(Channel& channel, std::span<const int16_t> history);
-  void SetMuteSlope(Channel& channel, int amplitude_ratio, int pitch_lag);
-  void MakeFirstNoise(int pitch_lag);
+  Likeness AnalyzeVoiced(Channel& channel, std::span<const int16_t> history, PitchLags lags) const;
+  void AnalyzeUnvoiced(Channel& channel, std::span<const int16_t> history) const;
+  void SetMuteSlope(Channel& channel, int amplitude_ratio, int lag) const;
+  void MakeFirstNoise(int lag);
   void MakeNoise(std::span<int16_t> noise);
 
-  void UpdateLagIndex();
+  void MoveLagIndex();
   void ExpandChannel(size_t index, std::span<int16_t> output);
   void MakeVoiced(const Channel& channel, std::span<int16_t> voiced) const;
   void MakeUnvoiced(Channel& channel, std::span<int16_t> unvoiced) const;
-  void Mix(Channel& channel, std::span<const int16_t> voiced, std::span<const int16_t> unvoiced,
-           std::span<int16_t> output);
+  void Mix(Channel& channel, const int16_t* voiced, const int16_t* unvoiced, std::span<int16_t> output) const;
   void RaiseMuteSlope(Channel& channel) const;
   void Mute(Channel& channel, std::span<int16_t> output) const;
   void AddBackgroundNoise(size_t index, std::span<int16_t> output);
@@ -98,12 +99,12 @@ class Expand {
   bool first_expand_ = true;
   int consecutive_expands_ = 0;
   size_t max_lag_ = 0;
-  std::array<size_t, kNumLags> expand_lags_{};
+  std::array<size_t, 3> lags_{};  // walked to and fro
   int lag_index_direction_ = 0;
-  int current_lag_index_ = 0;
+  int lag_index_ = 0;
   bool stop_muting_ = false;
   int distance_to_next_packet_ = 0;
-  std::array<int16_t, kMaxNoise> noise_{};
+  std::array<int16_t, kMaxLag + 30> noise_{};
   std::vector<Channel> channels_;
 };
 

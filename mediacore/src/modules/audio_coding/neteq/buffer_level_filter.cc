@@ -1,0 +1,21 @@
+#include "modules/audio_coding/neteq/buffer_level_filter.h"
+
+#include <algorithm>
+
+namespace VoctaRTC {
+
+void BufferLevelFilter::Update(int buffer_size_packets, int time_stretched_samples,
+                               int packet_length_samples) {
+  filtered_current_level_ =
+      ((level_factor_ * filtered_current_level_) >> 8) + (256 - level_factor_) * buffer_size_packets;
+  if (time_stretched_samples != 0 && packet_length_samples > 0) {
+    const int stretched = time_stretched_samples * 256 / packet_length_samples;
+    filtered_current_level_ = std::max(0, filtered_current_level_ - stretched);
+  }
+}
+
+void BufferLevelFilter::SetTargetBufferLevel(int packets) {
+  level_factor_ = packets <= 1 ? 251 : packets <= 3 ? 252 : packets <= 7 ? 253 : 254;
+}
+
+}  // namespace VoctaRTC
