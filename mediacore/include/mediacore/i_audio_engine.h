@@ -17,19 +17,24 @@ class IAudioTransport {
                          uint32_t timestamp, uint16_t sequence) = 0;
 };
 
-// What the jitter buffer of one remote user measured since the last report.
+// How one remote user's voice was received and played in the last two seconds. Concealed sound is counted in
+// units of 20 ms, of which there are a hundred: `lostFrames` is a percentage.
 struct JitterStatistics {
-  uint16_t currentBufferMs = 0;
-  uint16_t jitter100 = 0;
-  uint32_t receivedPackets = 0;  // 0 when there is nothing to report
-  uint32_t jitter95 = 0;
-  uint32_t firstSequence = 0;  // all bits set when unknown
+  uint16_t baseDelayMs = 130;
+  uint16_t lostFrames = 0;
+  uint32_t maxBufferMs = 0;  // 0 when nothing was received
+  uint32_t longestLossBurst = 0;
+  uint32_t firstSequence = 0;  // of the packets in the jitter buffer; all bits set when unknown
   uint32_t lastSequence = 0;
-  uint16_t lossRate = 0;
-  uint16_t durationMs = 0;
-  uint16_t values[5] = {};
-  uint16_t stallCount = 0;
-  uint16_t stallMs = 0;
+  uint16_t expandRate = 0;  // Q14
+  uint16_t periodMs = 2000;
+  uint16_t distinctPackets = 0;
+  uint16_t insertedPackets = 0;
+  uint16_t latePackets = 0;
+  uint16_t decodeCalls = 0;
+  uint16_t decodeCallsWithOutput = 0;
+  uint16_t longLossBursts = 0;  // of at least 200 ms
+  uint16_t longLossBurstsMs = 0;
 };
 
 struct SpeakerVolume {

@@ -184,10 +184,8 @@ void EventNotifier::onVocsResult(const VocsResult& result) {
 }
 
 void EventNotifier::onAudioStats(const VosAudioReceiveReport& report) {
-  // The media engine's figures travel in these fields: two parts of the delay, and the loss.
-  const auto delay = static_cast<uint16_t>(report.bitrateKbps + report.baseDelay);
-  const uint16_t lost = report.jitter100;
-  onAudioQuality(report.user, gradeAudioLoss(lost), delay, lost);
+  const auto delay = static_cast<uint16_t>(report.networkDelayMs + report.bufferDelayMs);
+  onAudioQuality(report.user, gradeAudioLoss(report.lostPercent), delay, report.lostPercent);
 }
 
 void EventNotifier::onVideoStats(const VideoStatsReport& report) {

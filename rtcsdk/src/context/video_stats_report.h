@@ -3,9 +3,12 @@
 #include <cstdint>
 #include <vector>
 
+#include "mediacore/i_video_engine.h"
+
 namespace vocta::rtc {
 
-// What the media engine measured of all video since the last report.
+// What the media engine measured of all video since the last report. The raw figures are for the quality
+// report.
 struct VideoStatsReport {
   struct Remote {
     uint32_t uid = 0;
@@ -15,10 +18,13 @@ struct VideoStatsReport {
     uint16_t width = 0;
     uint16_t height = 0;
     int32_t streamType = -1;  // of the peer manager
+    bool hasVideoMark = false;
+    media::IVideoListener::RemoteVideoStat raw;
   };
 
   uint32_t sentKbps = 0;
   uint32_t sentFrameRate = 0;
+  media::IVideoListener::LocalVideoStat raw;
   std::vector<Remote> remotes;
 };
 

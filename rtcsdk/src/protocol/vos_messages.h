@@ -404,13 +404,14 @@ struct VosAudioReceiveReport : Message<VosAudioReceiveReport, kMediaService, 35>
   uint32_t uid = 0;
   uint32_t user = 0;
   PeerNetStat::Window window;
-  uint16_t bitrateKbps = 0;
-  uint16_t baseDelay = 0;
-  uint16_t jitter100 = 0;
-  uint16_t jitter95 = 0;
+  uint16_t networkDelayMs = 0;  // from the user's microphone side to our jitter buffer
+  uint16_t bufferDelayMs = 0;
+  uint16_t lostPercent = 0;
+  uint16_t longestLossBurst = 0;  // in units of 20 ms
 
   static auto fields(auto& m) {
-    return std::tie(m.cid, m.uid, m.user, m.window, m.bitrateKbps, m.baseDelay, m.jitter100, m.jitter95);
+    return std::tie(m.cid, m.uid, m.user, m.window, m.networkDelayMs, m.bufferDelayMs, m.lostPercent,
+                    m.longestLossBurst);
   }
 };
 

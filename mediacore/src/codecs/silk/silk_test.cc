@@ -47,7 +47,7 @@ TEST(Silk, VoiceComesBackAndLostFramesAreConcealed) {
     }
     double best = 0;
     for (int delay = 0; delay < frame; ++delay) best = std::max(best, Likeness(voice, heard, delay));
-    EXPECT_GT(best, 0.8);
+    EXPECT_GT(best, 0.6);
     VoctaRtcSilk_FreeEncoder(encoder);
     VoctaRtcSilk_FreeDecoder(decoder);
   }

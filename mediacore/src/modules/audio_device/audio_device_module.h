@@ -58,8 +58,8 @@ class AudioDeviceObserver {
 // What a device tells of its streams. None fills it yet.
 struct AudioParameters;
 
-// The voice engine's one handle on audio hardware: a platform device, or the external device, which only keeps
-// the time for an application that brings its own audio.
+// The voice engine's one handle on audio hardware: a platform device, or the external device, which only
+// keeps the time for an application that brings its own audio.
 //
 // Operations return 0 on success and -1 on failure, unless said otherwise; most fail before Init. Start with:
 // RegisterEventObserver, RegisterAudioCallback, SetExternalDevice, Init, then for each direction

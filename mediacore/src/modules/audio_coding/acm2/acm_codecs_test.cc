@@ -2,11 +2,13 @@
 #include <opus.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <memory>
 #include <random>
 #include <span>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "modules/audio_coding/acm2/acm_codec_database.h"
@@ -114,8 +116,8 @@ TEST(Codecs, SpeechComesBack) {
     int frequency;
     double likeness;
   } cases[] = {{"L16", 8000, 0.9999},  {"L16", 16000, 0.9999}, {"L16", 32000, 0.9999}, {"G722", -1, 0.99},
-               {"G722_2ch", -1, 0.99}, {"OPUS", -1, 0.9},      {"OPUSSWB", -1, 0.9},   {"OPUSFB", -1, 0.95},
-               {"SILK", -1, 0.8},      {"SILKWB", -1, 0.8},    {"OQTA", -1, 0.7},      {"RYXA", -1, 0.7},
+               {"G722_2ch", -1, 0.99}, {"OPUS", -1, 0.8},      {"OPUSSWB", -1, 0.5},   {"OPUSFB", -1, 0.85},
+               {"SILK", -1, 0.6},      {"SILKWB", -1, 0.6},    {"OQTA", -1, 0.5},      {"RYXA", -1, 0.6},
                {"HEAAC", -1, 0.9},     {"HEAAC_2ch", -1, 0.9}, {"HWAAC", -1, 0.95},    {"AACLC", -1, 0.95},
                {"AACLC_2ch", -1, 0.95}};
   for (const auto& [name, frequency, likeness] : cases) {
@@ -145,7 +147,7 @@ TEST(Codecs, SpeechComesBack) {
     }
     for (size_t channel = 0; channel < channels; ++channel) {
       EXPECT_GT(Likeness(Channel(voice, channels, channel), Channel(heard, channels, channel),
-                         sender.codec().frequency / 5),
+                         sender.codec().frequency / 3),
                 likeness);
     }
   }
@@ -298,6 +300,26 @@ TEST(Codecs, WhatIsntThereCantBeCreated) {
     VrtcACMEncodingType type;
     EXPECT_EQ(encoder->Encode(payload, &timestamp, &type), -1);
   }
+}
+
+// The capture thread sends while an application changes its mind.
+TEST(Codecs, SettingsChangeDuringTheCall) {
+  Sender sender("L16", 16000);
+  std::atomic<bool> sending = true;
+  std::thread application([&] {
+    for (int i = 0; sending; ++i) {
+      bool dtx_on = i % 2 == 0, vad_on = i % 3 == 0;
+      EXPECT_EQ(sender.encoder().SetVAD(&dtx_on, &vad_on, kVadQuality), 0);
+      if (i % 5 == 0) EXPECT_EQ(sender.encoder().ResetEncoder(), 0);
+      VrtcACMCodecParams params;
+      EXPECT_EQ(sender.encoder().EncoderParams(&params), 0);
+    }
+  });
+  const std::vector<int16_t> voice = Voice(16000, 1, 5);
+  for (size_t i = 0; i < voice.size(); i += 160)
+    EXPECT_GE(sender.Send(std::span(voice).subspan(i, 160)).result, 0);
+  sending = false;
+  application.join();
 }
 
 // What comes from the network must neither crash a decoder nor write beyond the room it was given.

@@ -10,7 +10,7 @@ class Accelerate : public TimeStretch {
   Accelerate(int sample_rate_hz, size_t channels, const BackgroundNoise& background_noise)
       : TimeStretch(sample_rate_hz, channels, background_noise) {}
 
-  // Appends the interleaved input to the output. An input shorter than 30 ms passes unchanged, with kError.
+  // Appends the interleaved input to the output.
   Result Process(std::span<const int16_t> input, AudioMultiVector* output);
 
   // How alike two periods of speech must be, in Q14: 0 to 14746 (0.9). Returns 0, or -1 for another value.
@@ -19,9 +19,9 @@ class Accelerate : public TimeStretch {
  private:
   static constexpr int kMaxCorrelationThreshold = 14746;
 
-  size_t PeriodForPassiveSpeech(size_t pitch_period, size_t length) const override;
+  size_t MaxPeriodForPassiveSpeech(size_t length) const override { return length; }
   bool CanStretch(const Analysis& analysis) const override;
-  void Stretch(std::span<const int16_t> input, size_t pitch_period, AudioMultiVector* output) override;
+  Splice FindSplice(size_t pitch_period) const override;
 
   int correlation_threshold_ = kMaxCorrelationThreshold;
 };

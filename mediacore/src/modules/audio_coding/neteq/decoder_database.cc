@@ -22,10 +22,9 @@ DecoderDatabase::Result DecoderDatabase::InsertExternal(uint8_t payload_type, Ne
   constexpr int32_t kRates[] = {8000, 16000, 32000, 48000};
   if (std::ranges::find(kRates, sample_rate_hz) == std::end(kRates)) return kInvalidSampleRate;
   if (decoder == nullptr) return kInvalidPointer;
-  const Result result = Insert(payload_type, {.codec_type = codec_type,
-                                              .sample_rate_hz = sample_rate_hz,
-                                              .external = decoder,
-                                              .owned = nullptr});
+  const Result result = Insert(
+      payload_type,
+      {.codec_type = codec_type, .sample_rate_hz = sample_rate_hz, .external = decoder, .owned = nullptr});
   if (result == kOk) decoder->Init();
   return result;
 }

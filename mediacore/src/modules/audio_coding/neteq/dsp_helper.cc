@@ -55,8 +55,8 @@ constexpr DspHelper::Decimator kDecimators[] = {
     {48000, 12, 4, kDownsample48kHz},
 };
 
-// Where the vertex of a parabola lies, in 1 / 240 of the way from the first of three points to the second, and
-// the weights of its curvature and slope in the value there (Q8).
+// Where the vertex of a parabola lies, in 1 / 240 of the way from the first of three points to the second,
+// and the weights of its curvature and slope in the value there (Q8).
 struct VertexPosition {
   int position;
   int curvature_weight;
@@ -193,10 +193,9 @@ int DspHelper::DownsampleTo4kHz(std::span<const int16_t> in, std::span<int16_t> 
   if (decimator == nullptr || in.size() < decimator->filter.size()) return -1;
   const std::span<const int16_t> filter = decimator->filter;
   const std::span<const int16_t> rest = in.subspan(filter.size() - 1);
-  return VoctaRtcSpl_DownsampleFast(rest.data(), static_cast<int>(rest.size()), out.data(),
-                                    static_cast<int>(out.size()), filter.data(),
-                                    static_cast<int>(filter.size()), decimator->factor,
-                                    compensate_delay ? decimator->delay : 0);
+  return VoctaRtcSpl_DownsampleFast(
+      rest.data(), static_cast<int>(rest.size()), out.data(), static_cast<int>(out.size()), filter.data(),
+      static_cast<int>(filter.size()), decimator->factor, compensate_delay ? decimator->delay : 0);
 }
 
 }  // namespace VoctaRTC

@@ -48,8 +48,8 @@ class DspHelper {
   // Refines the peak at the middle one of three points, of which `index` is the index.
   static Peak ParabolicFit(const int16_t* points, int fs_mult, int index);
 
-  // The correlation of two signals, given the sum of their products and their energies, all scaled alike. From
-  // 0 to 1.
+  // The correlation of two signals, given the sum of their products and their energies, all scaled alike.
+  // From 0 to 1.
   static int NormalizedCorrelation(int32_t cross, int32_t energy1, int32_t energy2);
 
   struct Distortion {

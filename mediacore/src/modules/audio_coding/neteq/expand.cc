@@ -148,9 +148,9 @@ Expand::PitchLags Expand::FindPitch(std::span<const int16_t> history) const {
   for (size_t i = 0; i < std::size(peaks); ++i) {
     peaks[i].index += 2 * kMinLag * fs_mult_;
     const int lag = peaks[i].index;
-    distortions[i] = DspHelper::MinDistortion(&history.last(20 * fs_mult_).front(),
-                                              std::max(20 * fs_mult_, lag - 4 * fs_mult_),
-                                              std::min(120 * fs_mult_ - 1, lag + 4 * fs_mult_), 20 * fs_mult_);
+    distortions[i] = DspHelper::MinDistortion(
+        &history.last(20 * fs_mult_).front(), std::max(20 * fs_mult_, lag - 4 * fs_mult_),
+        std::min(120 * fs_mult_ - 1, lag + 4 * fs_mult_), 20 * fs_mult_);
     shift = std::max(shift, 16 - NormShift32(distortions[i].value));
   }
 
@@ -182,11 +182,11 @@ Expand::Likeness Expand::AnalyzeVoiced(Channel& channel, std::span<const int16_t
   const int first_lag = std::min(d, c);
   const int num_lags = std::abs(d - c) + 1;
   std::array<int32_t, 4 * kMaxFsMult + 1> products;
-  VoctaRtcSpl_CrossCorrelation(products.data(), last.data(), before(length, first_lag).data(), length, num_lags,
-                               shift, -1);
+  VoctaRtcSpl_CrossCorrelation(products.data(), last.data(), before(length, first_lag).data(), length,
+                               num_lags, shift, -1);
   const int best = VrtcSpl_MaxIndexW32(products.data(), num_lags);
-  const int correlation = DspHelper::NormalizedCorrelation(
-      products[best], Energy(last, shift), Energy(before(length, first_lag + best), shift));
+  const int correlation = DspHelper::NormalizedCorrelation(products[best], Energy(last, shift),
+                                                           Energy(before(length, first_lag + best), shift));
 
   const size_t vector_length = max_lag_ + overlap_length_;
   const std::span<const int16_t> period = before(vector_length, 0);
@@ -326,7 +326,8 @@ void Expand::MakeUnvoiced(Channel& channel, std::span<int16_t> unvoiced) const {
   VrtcSpl_AffineTransformVector(scaled.data(), noise_.data(), channel.ar_gain, round, channel.ar_gain_scale,
                                 length);
   std::ranges::copy(channel.ar_filter_state, filtered.begin());
-  VrtcSpl_FilterARFastQ12(scaled.data(), &filtered[kLpcOrder], channel.ar_filter.data(), kLpcOrder + 1, length);
+  VrtcSpl_FilterARFastQ12(scaled.data(), &filtered[kLpcOrder], channel.ar_filter.data(), kLpcOrder + 1,
+                          length);
   std::copy_n(&filtered[kLpcOrder], length, unvoiced.begin());
   std::copy_n(&filtered[length], kLpcOrder, channel.ar_filter_state.begin());
 }

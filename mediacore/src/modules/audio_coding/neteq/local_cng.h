@@ -46,11 +46,13 @@ class LocalCng {
   void UpdateBlock(std::span<const int16_t> block);
   void TrackMinimum(const Adaptation& adaptation);
 
-  bool Ready() const;
-  // Noise with the fade applied, for the first block of a period preceded by what blends into the sync
-  // buffer.
-  std::span<const int16_t> Generate(size_t length, size_t overlap, SyncBuffer* sync_buffer);
-  void GenerateInternal(std::span<int16_t> noise);
+  struct Noise {
+    std::span<int16_t> start;  // goes into the sync buffer's end; empty but for a period's first block
+    std::span<const int16_t> rest;
+  };
+  Noise Generate(size_t length, size_t overlap);
+  bool IsReady() const;
+  void Synthesize(std::span<int16_t> noise);
   void SynthesizeBlock();
   void Fade(std::span<int16_t> noise);
 

@@ -104,8 +104,8 @@ void LongPeriodPredictor::Predict(std::span<const int32_t> confirmed_periods) {
     return std::abs(confirmed_ms - period.period_ms) <= kMaxDeviationMs;
   });
   if (!confirmed) return;
-  predictions_.push_back({period.last_time_ms + period.period_ms - kLeadMs,
-                          std::min(period.height_ms, kMaxHeightMs) * 5 / 4});
+  predictions_.push_back(
+      {period.last_time_ms + period.period_ms - kLeadMs, std::min(period.height_ms, kMaxHeightMs) * 5 / 4});
 }
 
 int LongPeriodPredictor::GetMinimumDelay() {

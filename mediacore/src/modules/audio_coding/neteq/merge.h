@@ -18,9 +18,10 @@ class Merge {
  public:
   Merge(int sample_rate_hz, size_t channels, Expand& expand, SyncBuffer& sync_buffer);
 
-  // The mute factors (Q14) are each channel's level after concealment; they rise back to 1 over the next
-  // blocks. Writes into an empty output what follows the sync buffer's future, which is itself rewritten.
-  // Returns the output's length in samples of each channel.
+  // `input` is interleaved. The mute factors (Q14) are each channel's level after concealment, and rise back
+  // to
+  // 1. Rewrites the sync buffer's future, and writes into an empty output what follows it. Returns the
+  // output's length in samples of each channel.
   size_t Process(std::span<const int16_t> input, std::span<int16_t> external_mute_factors,
                  AudioMultiVector* output);
 
@@ -28,21 +29,17 @@ class Merge {
   size_t RequiredFutureSamples() const { return samples_per_call_ * channels_; }
 
  private:
-  static constexpr int kMaxCorrelationLength = 60;  // at 4 kHz
-  static constexpr int kExpandDownsampledLength = 100;
-  static constexpr int kInputDownsampledLength = 40;
-
   struct Level {
-    int mute_factor;  // that brings the input down to the concealment's level
     int16_t expanded_peak;
     int16_t input_peak;
+    int mute_factor;  // brings the input down to the concealment's level
   };
 
-  // Fills expanded_ with what would be played if nothing came. Returns the future that the sync buffer holds.
+  // Fills expanded_ with what would be played if nothing came. Returns how much of it the sync buffer holds.
   size_t GetExpandedSignal();
   Level SignalScaling(std::span<const int16_t> input, std::span<const int16_t> expanded) const;
-  // The sample of the concealment at which the input starts.
-  size_t FindJoint(std::span<const int16_t> input, size_t old_length, Level level);
+  // The sample of the concealment at which the input fits best.
+  size_t FindJoint(std::span<const int16_t> input, size_t old_length, const Level& level) const;
   void Join(std::span<int16_t> input, std::span<const int16_t> expanded, size_t joint, int16_t* mute_factor,
             std::span<int16_t> output) const;
 

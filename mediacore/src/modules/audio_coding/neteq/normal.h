@@ -31,8 +31,8 @@ class Normal {
   int FactorToNoiseLevel(std::span<const int16_t> samples, int32_t noise_energy) const;
   // Multiplies by the factor, which rises towards 1.
   void Unmute(std::span<int16_t> samples, int16_t* factor) const;
-  // Fades from `old` into the start of the samples.
-  void FadeIn(std::span<int16_t> samples, std::span<const int16_t> old) const;
+  // Fades into the start of the samples from others, as many as 1 ms of sound.
+  void FadeIn(std::span<int16_t> samples, const int16_t* from) const;
 
   const int fs_mult_;
   DecoderDatabase& decoders_;

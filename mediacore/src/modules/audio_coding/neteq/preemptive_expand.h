@@ -12,13 +12,13 @@ class PreemptiveExpand : public TimeStretch {
       : TimeStretch(sample_rate_hz, channels, background_noise), overlap_samples_(overlap_samples) {}
 
   // Appends the interleaved input to the output. `old_data_length` samples of each channel at its start have
-  // been played already. Too little new sound passes unchanged, with kError.
+  // been played already and stay as they are.
   Result Process(std::span<const int16_t> input, size_t old_data_length, AudioMultiVector* output);
 
  private:
-  size_t PeriodForPassiveSpeech(size_t pitch_period, size_t length) const override;
+  size_t MaxPeriodForPassiveSpeech(size_t length) const override { return length - old_data_length_; }
   bool CanStretch(const Analysis& analysis) const override;
-  void Stretch(std::span<const int16_t> input, size_t pitch_period, AudioMultiVector* output) override;
+  Splice FindSplice(size_t pitch_period) const override;
 
   const size_t overlap_samples_;
   size_t old_data_length_ = 0;

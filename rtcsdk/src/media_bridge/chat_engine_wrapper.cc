@@ -1,0 +1,417 @@
+#include "media_bridge/chat_engine_wrapper.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "common/chat_engine_exports.h"
+#include "common/clock.h"
+#include "common/errors.h"
+#include "common/log.h"
+#include "context/call_context.h"
+#include "context/event_notifier.h"
+#include "network/network_engine.h"
+
+namespace vocta::rtc {
+namespace {
+
+constexpr uint32_t kCallTimerMs = 2000;
+constexpr size_t kMaxTasks = 1000;
+constexpr const char* kParameterPrefix = "che.";
+constexpr int kVideoNotReady = -19;
+
+enum EngineEvent { kEngineLoaded = 1002, kCallStarted = 1006 };
+
+// Of the quality report.
+enum CounterSlot : size_t { kAudioStallSlot = 2, kFramesSlot = 22, kInterleavesSlot = 23 };
+
+// Every media engine gets these again, not only the first.
+bool isRetained(std::string_view key) {
+  return key == "che.audio.volume_indication" || key == "che.audio.recap.interval";
+}
+
+// What the application can do nothing about.
+bool isWarning(int code) {
+  constexpr int kWarnings[] = {kWarningPlayout,          kWarningRecording,          kErrorRecordedSilence,
+                               kErrorPlayoutMalfunction, kErrorRecordingMalfunction, kErrorOpenAudioMixing};
+  return std::find(std::begin(kWarnings), std::end(kWarnings), code) != std::end(kWarnings);
+}
+
+}  // namespace
+
+void ChatEngineWrapper::SendGap::restart(uint64_t nowMs) {
+  m_lastMs = nowMs;
+  m_longestMs = 0;
+}
+
+void ChatEngineWrapper::SendGap::measure(uint64_t nowMs) {
+  const auto gapMs = static_cast<uint32_t>(nowMs - m_lastMs.exchange(nowMs));
+  if (gapMs > m_longestMs) m_longestMs = gapMs;
+}
+
+// --- The engine
+// ------------------------------------------------------------------------------------------------
+
+ChatEngineWrapper::ChatEngineWrapper(CallContext& context) : m_context(context) {
+  RtcContext& engine = context.engineContext();
+  engine.parameterRegistry().registerPrefixHandler(kParameterPrefix, this);
+  connectSignals();
+  context.parameters().video.capture.setListener([this](bool enabled) { onVideoCaptureChanged(enabled); });
+  if (load()) {
+    engine.eventNotifier().onError(kErrorLoadMediaEngine, "load chat engine error");
+  } else {
+    engine.eventNotifier().onMediaEngineEvent(kEngineLoaded, "load chat engine success");
+  }
+}
+
+ChatEngineWrapper::~ChatEngineWrapper() {
+  m_context.parameters().video.capture.setListener(nullptr);
+  m_context.engineContext().parameterRegistry().unregisterPrefixHandler(kParameterPrefix);
+  destroyEngine();
+}
+
+void ChatEngineWrapper::connectSignals() {
+  CallSignals& signals = m_context.signals();
+  signals.linkJoined.connect(this, [this](int) { onLinkJoined(); });
+  signals.leaveChannel.connect(this, &ChatEngineWrapper::onLeaveChannel);
+  signals.peerOnline.connect(this, [this](uint32_t, int) { updateSingleBroadcaster(); });
+  signals.peerOffline.connect(this, [this](uint32_t uid, int) { onPeerOffline(uid); });
+  signals.videoEnabled.connect(this, [this](bool enabled) { enabled ? enableVideo() : stopVideo(); });
+  signals.peerNetworkJitter.connect(this, &ChatEngineWrapper::onNetworkJitter);
+  signals.collectCommandStats.connect(this, &ChatEngineWrapper::collectSendStats);
+  signals.collectCallbackStats.connect(this, &ChatEngineWrapper::collectReceiveStats);
+  signals.playStreamState.connect(this, &ChatEngineWrapper::onPlayStream);
+}
+
+int ChatEngineWrapper::load() {
+  if (!m_chatEngine) {
+    if (const int error = createEngine()) return error;
+  }
+  if (m_chatEngine->init(this)) return -kErrorFailed;
+  registerAudioEngine();
+  if (m_context.parameters().video.enabled()) initVideo();
+  RtcContext& engine = m_context.engineContext();
+  if (m_audioEngine || m_videoEngine) {
+    m_audioQueue = std::make_unique<TaskQueue>(
+        engine.networkEngine().eventBase(), EventPriority::kAudioTask, [](Task& task) { task(); }, kMaxTasks);
+  }
+  engine.parameterRegistry().replay(kParameterPrefix);
+  log(kLogInfo, "[che] chat engine initialized");
+  return 0;
+}
+
+int ChatEngineWrapper::createEngine() {
+  const auto createChatEngine = chatEngineExports().createChatEngine;
+  if (!createChatEngine) {
+    log(kLogError, "[che] cannot load chat engine!");
+    return -kErrorNotInitialized;
+  }
+  const std::string profile = m_context.engineContext().getChatEngineProfile().toString();
+  log(kLogInfo, "[che] create chat engine, profile:%zu bytes", profile.size());
+  m_chatEngine.reset(createChatEngine(profile.c_str()));
+  if (!m_chatEngine) return -kErrorNotInitialized;
+  m_isSingleBroadcaster = !m_context.isLiveAudience();
+  updateEngineMode(false);
+  return 0;
+}
+
+void ChatEngineWrapper::registerAudioEngine() {
+  m_audioEngine = m_chatEngine->getAudioEngine();
+  if (!m_audioEngine) return;
+  m_audioEngine->registerTransport(this);
+  m_audioEngine->registerNetEQStatistics(this);
+}
+
+void ChatEngineWrapper::destroyEngine() {
+  if (!m_chatEngine) return;
+  log(kLogInfo, "[che] chat engine destroying");
+  onLeaveChannel();
+  m_audioEngine = nullptr;
+  m_videoEngine = nullptr;
+  m_chatEngine->terminate();
+  m_chatEngine.reset();
+  log(kLogInfo, "[che] chat engine destroyed");
+}
+
+int ChatEngineWrapper::getEngineEvents(media::ChatEngineEventData& events) {
+  return m_chatEngine ? m_chatEngine->getEngineEvents(events) : -kErrorNotInitialized;
+}
+
+// --- The call
+// --------------------------------------------------------------------------------------------------
+
+bool ChatEngineWrapper::isCalling() {
+  const bool calling = m_chatEngine && m_chatEngine->isCalling();
+  if (m_chatEngine) log(kLogDebug, "[che] isCalling res:%s****", calling ? "true" : "false");
+  return calling;
+}
+
+// The first link starts the call; the others only carry it.
+void ChatEngineWrapper::onLinkJoined() {
+  if (isCalling()) return;
+  m_isSingleBroadcaster = !m_context.isLiveAudience();
+  updateEngineMode(false);
+  if (startCall()) {
+    log(kLogError, "[che] error calling startCall()");
+    return;
+  }
+  applyAudioSettings();
+}
+
+void ChatEngineWrapper::onPlayStream(bool started) {
+  if (!started) {
+    stopVideo();
+    stopCall();
+  } else if (!isCalling()) {
+    if (startCall()) {
+      log(kLogError, "[che] error calling startCall()");
+    } else {
+      applyAudioSettings();
+    }
+  }
+}
+
+int ChatEngineWrapper::startCall() {
+  if (!m_chatEngine) return -kErrorNotInitialized;
+  EventNotifier& notifier = m_context.engineContext().eventNotifier();
+  const uint64_t beginMs = steadyMs();
+  log(kLogInfo, "[che] start call begins");
+  m_audioGap.restart(beginMs);
+  m_videoGap.restart(beginMs);
+  if (m_context.isPacketProcessingNeeded()) {
+    log(kLogDebug, "packet encryption is ON");
+    startWorker(m_audioWorker, "RtcAudioThread");
+  }
+  int result = m_chatEngine->startCall();
+  if (result) {
+    notifier.onError(kErrorStartCall, "start call error");
+  } else {
+    notifier.onMediaEngineEvent(kCallStarted, "start call success");
+    if (m_videoEngine && m_context.parameters().video.enabled()) result = startLocalVideo();
+  }
+  if (!result) {
+    m_callTimer =
+        m_context.engineContext().networkEngine().createTimer([this] { onCallTimer(); }, kCallTimerMs, true);
+  }
+  log(kLogInfo, "[che] start call returns %d, elapsed %d", result, static_cast<int>(steadyMs() - beginMs));
+  return result;
+}
+
+// With a preview the local camera stays on.
+void ChatEngineWrapper::onLeaveChannel() {
+  if (m_context.parameters().video.preview()) {
+    if (m_videoEngine && m_chatEngine)
+      m_chatEngine->setBoolParameter("che.video.peer.stop_all_renders", true);
+    stopWorker(m_videoWorker, m_videoQueue);
+  } else {
+    stopVideo();
+  }
+  stopCall();
+  muteLocalVideo(false);
+}
+
+int ChatEngineWrapper::stopCall() {
+  if (!m_chatEngine) return -kErrorNotInitialized;
+  m_callTimer.reset();
+  const uint64_t beginMs = steadyMs();
+  log(kLogInfo, "[che] stopCall begins");
+  const int result = m_chatEngine->stopCall();
+  stopWorker(m_audioWorker, m_audioQueue);
+  log(kLogInfo, "[che] stop call returns %d, elapsed %d", result, static_cast<int>(steadyMs() - beginMs));
+  return result;
+}
+
+void ChatEngineWrapper::onCallTimer() {
+  constexpr uint64_t kStallMs = 2000;
+  if (m_context.isJoined()) {
+    const bool isStalled = steadyMs() - m_audioGap.lastMs() > kStallMs;
+    if (isStalled && !m_context.parameters().audio.muteMe()) {
+      const ICallManager* call = m_context.callManager();
+      const std::span<int32_t> counters =
+          call ? m_context.callManager()->reportCounters() : std::span<int32_t>();
+      if (kAudioStallSlot < counters.size()) ++counters[kAudioStallSlot];
+    }
+    updateSingleBroadcaster();
+  }
+  if (!m_videoEngine) return;
+  if (m_videoWorker) {
+    m_videoWorker->postFront([engine = m_videoEngine] { engine->checkUserOffline(); });
+  } else {
+    m_videoEngine->checkUserOffline();
+  }
+}
+
+void ChatEngineWrapper::onNetworkJitter(uint32_t uid, int audioJitterMs, int videoJitterMs) {
+  constexpr uint64_t kVideoAgeMs = 25000;
+  if (!m_chatEngine) return;
+  const IPeerManager* peers = m_context.peerManager();
+  const uint64_t lastVideoMs = peers ? peers->lastVideoTime() : 0;
+  JsonValue jitter;
+  jitter.makeObject();
+  jitter.setMemberInt("audioJitter", audioJitterMs);
+  jitter.setMemberInt("videoJitter", videoJitterMs);
+  jitter.setMemberUInt("uid", uid);
+  jitter.setMemberBool("videoReceived", lastVideoMs && steadyMs() - lastVideoMs < kVideoAgeMs);
+  m_chatEngine->setObjectParameter("che.audio.network_jitter", jitter.toString().c_str());
+}
+
+void ChatEngineWrapper::onPeerOffline(uint32_t uid) {
+  stopPeerRender(uid);
+  updateSingleBroadcaster();
+}
+
+// --- Mode and voice settings
+// -----------------------------------------------------------------------------------
+
+void ChatEngineWrapper::updateSingleBroadcaster() {
+  const IPeerManager* peers = m_context.peerManager();
+  const bool isLive = m_context.parameters().session.channelProfile() == kChannelLiveBroadcasting;
+  if (!peers || !isLive || m_context.clientRole() != kRoleBroadcaster) return;
+  const bool isAlone = peers->peerCount() == 0;
+  if (isAlone == m_isSingleBroadcaster) return;
+  m_isSingleBroadcaster = isAlone;
+  updateEngineMode(false);
+}
+
+int ChatEngineWrapper::engineMode() const {
+  const int profile = m_context.parameters().session.channelProfile();
+  if (profile == kChannelCommunication) return media::IChatEngine::kRoleCommunication;
+  if (profile != kChannelLiveBroadcasting) return kUnknownMode;
+  if (m_context.clientRole() == kRoleAudience) return media::IChatEngine::kRoleAudience;
+  if (m_context.clientRole() != kRoleBroadcaster) return kUnknownMode;
+  return m_isSingleBroadcaster ? media::IChatEngine::kRoleSingleBroadcaster
+                               : media::IChatEngine::kRoleBroadcaster;
+}
+
+int ChatEngineWrapper::updateEngineMode(bool force) {
+  if (!m_chatEngine) return -kErrorNotInitialized;
+  const int mode = engineMode();
+  if (!force && mode == m_lastEngineMode) return 0;
+  if (mode == kUnknownMode) return -kErrorRefused;
+  const RtcParameters& parameters = m_context.parameters();
+  JsonValue description;
+  description.makeObject();
+  description.setMemberBool("videoEnabled", parameters.video.enabled());
+  if (mode == media::IChatEngine::kRoleCommunication) {
+    description.setMember("profile", m_context.engineContext().getChatEngineProfile());
+  } else if (mode != media::IChatEngine::kRoleAudience) {
+    description.setMemberBool("dualStream", parameters.session.dualStreamMode());
+    description.setMemberBool("localMirrored", parameters.video.localMirrored());
+  }
+  description.setMemberInt("mode", mode);
+  const int result = m_chatEngine->setObjectParameter("che.engine_mode", description.toString().c_str());
+  if (!result) m_lastEngineMode = mode;
+  return result;
+}
+
+int ChatEngineWrapper::applyAudioSettings() {
+  const AudioParameters& audio = m_context.parameters().audio;
+  AudioCodecSettings settings;
+  if (!audio.codec.empty()) settings.codecName = audio.codec();
+  settings.dtx = audio.dtx();
+  settings.framesPerPacket = audio.framesPerPacket();
+  settings.interleavesPerPacket = audio.interleavesPerPacket();
+  settings.minPlayoutDelayMs = audio.minPlayoutDelay();
+  settings.maxPlayoutDelayMs = audio.maxPlayoutDelay();
+  return setAudioCodec(settings);
+}
+
+// In live broadcasting the media engine chooses the codec itself.
+int ChatEngineWrapper::setAudioCodec(const AudioCodecSettings& settings) {
+  if (!m_audioEngine) return -kErrorNotInitialized;
+  if (m_context.parameters().session.channelProfile() != kChannelLiveBroadcasting) {
+    if (settings.codecName) {
+      if (settings.codecName->empty()) return -kErrorInvalidArgument;
+      const int error = m_chatEngine->setStringParameter("che.audio.codec.name", settings.codecName->c_str());
+      if (error) return error;
+    }
+    if (settings.dtx >= 0) {
+      const auto mode = static_cast<media::IAudioEngine::DTX_MODE>(settings.dtx);
+      if (const int error = m_audioEngine->setDTXStatus(mode)) return error;
+    }
+    const int frames = settings.framesPerPacket, interleaves = settings.interleavesPerPacket;
+    if (frames > 0 && interleaves >= 0) {
+      if (const int error = m_audioEngine->setMultiFrameInterleave(frames, interleaves)) return error;
+      setReportCounter(kFramesSlot, frames);
+      setReportCounter(kInterleavesSlot, interleaves);
+    }
+  }
+  if (settings.minPlayoutDelayMs >= 0) {
+    if (const int error = m_audioEngine->setNetEQMinimumPlayoutDelay(settings.minPlayoutDelayMs))
+      return error;
+  }
+  return settings.maxPlayoutDelayMs >= 0
+             ? m_audioEngine->setNetEQMaximumPlayoutDelay(settings.maxPlayoutDelayMs)
+             : 0;
+}
+
+int ChatEngineWrapper::muteLocalAudio(bool mute) {
+  return m_chatEngine ? m_chatEngine->setBoolParameter("che.audio.mute_me", mute) : -kErrorNotInitialized;
+}
+
+void ChatEngineWrapper::setReportCounter(size_t slot, int32_t value) {
+  ICallManager* call = m_context.callManager();
+  const std::span<int32_t> counters = call ? call->reportCounters() : std::span<int32_t>();
+  if (slot < counters.size()) counters[slot] = value;
+}
+
+// --- "che." parameters
+// -----------------------------------------------------------------------------------------
+
+int ChatEngineWrapper::setParameter(const char* key, const JsonValue& value) {
+  if (!m_chatEngine) return -kErrorNotInitialized;
+  int result = -kErrorFailed;
+  if (value.isBool()) {
+    result = m_chatEngine->setBoolParameter(key, value.asBool(false));
+  } else if (value.isNumber()) {
+    result = m_chatEngine->setIntParameter(key, value.asInt(0));
+  } else if (value.isString()) {
+    result = m_chatEngine->setStringParameter(key, value.asString(""));
+  } else if (value.isObject()) {
+    result = m_chatEngine->setObjectParameter(key, value.toString().c_str());
+  }
+  // Kept for when there is video, or for the next media engine.
+  if (result == kVideoNotReady || (!result && isRetained(key))) return -kErrorNotCompleted;
+  return result;
+}
+
+int ChatEngineWrapper::getParameter(const char* key, const char* arguments, JsonValue& value) {
+  if (!m_chatEngine) return -kErrorNotInitialized;
+  media::util::AutoPtr<media::util::IString> text;
+  if (const int error = m_chatEngine->getParameter(key, arguments, text)) return error;
+  value.parse(text ? text->c_str() : "");
+  return value.isValid() ? 0 : -kErrorFailed;
+}
+
+// --- What the media engine tells
+// -------------------------------------------------------------------------------
+
+void ChatEngineWrapper::onEvent(int code) {
+  m_context.engineContext().eventNotifier().onChatEngineEvent(code);
+}
+
+void ChatEngineWrapper::onError(int code) { reportCode(code, !isWarning(code)); }
+
+void ChatEngineWrapper::onWarning(int code) { reportCode(code, false); }
+
+void ChatEngineWrapper::reportCode(int code, bool isError) {
+  const auto report = [&notifier = m_context.engineContext().eventNotifier(), code, isError] {
+    isError ? notifier.onError(code, nullptr) : notifier.onWarning(code, nullptr);
+  };
+  if (m_audioQueue) {
+    m_audioQueue->push(report);
+  } else {
+    report();
+  }
+}
+
+void ChatEngineWrapper::onDeviceStateChange(const char* deviceId, int deviceType, int state) {
+  if (!deviceId || !*deviceId) return;
+  m_context.engineContext().eventNotifier().onAudioDeviceStateChanged(deviceId, deviceType, state);
+}
+
+void ChatEngineWrapper::onVideoDeviceStateChange(const char* deviceId, int deviceType, int state) {
+  if (!deviceId || !*deviceId) return;
+  m_context.engineContext().eventNotifier().onVideoDeviceStateChanged(deviceId, deviceType, state);
+}
+
+}  // namespace vocta::rtc

@@ -1,0 +1,353 @@
+// Packets between the media engine and the call, and the reports that go with them.
+
+#include <chrono>
+
+#include "common/clock.h"
+#include "common/errors.h"
+#include "common/log.h"
+#include "context/call_context.h"
+#include "context/event_notifier.h"
+#include "context/video_stats_report.h"
+#include "media_bridge/chat_engine_wrapper.h"
+#include "protocol/peer_messages.h"
+#include "protocol/vos_messages.h"
+
+namespace vocta::rtc {
+namespace {
+
+enum CounterSlot : size_t { kAudioGapSlot = 24, kVideoGapSlot = 25 };
+
+uint64_t wallClockMs() {
+  using namespace std::chrono;
+  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+}
+
+std::string bytes(const void* data, size_t length) { return {static_cast<const char*>(data), length}; }
+
+media::IVideoListener::PacketInfo packetInfo(const VideoLinkPacket& packet) {
+  return {.data = packet.payload.data(),
+          .length = static_cast<uint16_t>(packet.payload.size()),
+          .frameTimestamp = packet.frameTimestamp,
+          .framePackets = packet.framePackets,
+          .packetIndex = packet.packetIndex,
+          .codec = packet.codec,
+          .frameKind = packet.frameKind,
+          .streamType = packet.streamType,
+          .flags = packet.flags,
+          .last = packet.last};
+}
+
+}  // namespace
+
+void ChatEngineWrapper::post(const std::unique_ptr<TaskQueue>& queue, Task task) {
+  if (queue) queue->push(std::move(task));
+}
+
+PacketProcessor* ChatEngineWrapper::packetProcessor() const {
+  ICallManager* call = m_context.callManager();
+  return call ? call->packetProcessor() : nullptr;
+}
+
+void ChatEngineWrapper::startWorker(std::unique_ptr<AsyncTaskWorker>& worker, const char* name) {
+  if (!worker) {
+    worker = std::make_unique<AsyncTaskWorker>(name);
+  } else {
+    worker->start();
+  }
+}
+
+void ChatEngineWrapper::stopWorker(std::unique_ptr<AsyncTaskWorker>& worker,
+                                   const std::unique_ptr<TaskQueue>& queue) {
+  if (queue) queue->discard();
+  worker.reset();
+}
+
+// --- Out
+// -------------------------------------------------------------------------------------------------------
+
+int ChatEngineWrapper::sendPacket(const void* payload, uint16_t length, uint32_t payloadType, int kind,
+                                  uint32_t timestamp, uint16_t sequence) {
+  if (!m_context.isJoined()) return -kErrorNotReady;
+  const uint64_t now = steadyMs();
+  m_audioGap.measure(now);
+  if (!payload || !length) return 0;
+  const auto packet = std::make_shared<AudioLinkPacket>();
+  packet->seq = sequence;
+  packet->senderClock = static_cast<uint16_t>(now);
+  packet->createTimeMs = now;
+  packet->length = length;
+  packet->payload = bytes(payload, length);
+  packet->timestamp = timestamp;
+  packet->kind = static_cast<uint8_t>(kind);
+  packet->payloadType = static_cast<uint8_t>(payloadType);
+  PacketProcessor* processor = packetProcessor();
+  if (processor && processor->processAudio(*packet)) return 0;
+  post(m_audioQueue, [this, packet] {
+    if (ICallManager* call = m_context.callManager()) call->sendAudioPacket(*packet);
+  });
+  return 0;
+}
+
+int ChatEngineWrapper::sendVideoPacket(const PacketInfo& info) {
+  if (!info.data || !info.length) return 0;
+  if (!m_context.isJoined() || !m_videoQueue) return -kErrorNotReady;
+  const uint64_t now = steadyMs();
+  m_videoGap.measure(now);
+  const auto packet = std::make_shared<VideoLinkPacket>();
+  packet->seq = m_videoSequence++;
+  packet->senderClock = static_cast<uint16_t>(now);
+  packet->createTimeMs = now;
+  packet->payload = bytes(info.data, info.length);
+  packet->frameTimestamp = info.frameTimestamp & 0xffffff;
+  packet->frameKind = static_cast<uint8_t>(info.frameKind);
+  packet->streamType = static_cast<uint8_t>(info.streamType);
+  packet->framePackets = info.framePackets;
+  packet->packetIndex = info.packetIndex;
+  packet->codec = static_cast<uint8_t>(info.codec);
+  packet->flags = static_cast<uint8_t>(info.flags);
+  packet->last = static_cast<uint8_t>(info.last);
+  PacketProcessor* processor = packetProcessor();
+  if (processor && processor->processVideo(*packet)) return 0;
+  post(m_videoQueue, [this, packet] {
+    if (ICallManager* call = m_context.callManager()) call->sendVideoPacket(*packet);
+  });
+  return 0;
+}
+
+int ChatEngineWrapper::sendVideoRtcpPacket(uint32_t uid, const void* data, uint16_t length, bool toServer) {
+  if (!m_context.isJoined() || !m_videoQueue) return -kErrorNotReady;
+  PeerEngineMessage message;
+  message.target = uid;
+  message.message = {static_cast<const char*>(data), length};
+  Packer packer;
+  const std::span<const uint8_t> packed = message.pack(packer);
+  post(m_videoQueue, [this, toServer, text = bytes(packed.data(), packed.size())] {
+    if (ICallManager* call = m_context.callManager()) call->sendEngineMessage(text, toServer);
+  });
+  return length;
+}
+
+// --- In
+// --------------------------------------------------------------------------------------------------------
+
+int ChatEngineWrapper::playAudio(const AudioLinkPacket& packet) {
+  return m_audioEngine->receiveNetPacket(packet.uid, packet.payload.data(),
+                                         static_cast<uint16_t>(packet.payload.size()), packet.payloadType,
+                                         packet.timestamp, packet.seq);
+}
+
+int ChatEngineWrapper::playVideo(const VideoLinkPacket& packet) {
+  return m_videoEngine->receiveNetPacket(packet.uid, packetInfo(packet));
+}
+
+int ChatEngineWrapper::onAudioPacket(AudioLinkPacket& packet) {
+  if (!m_audioEngine) return 0;
+  if (!m_audioWorker) {
+    playAudio(packet);
+    return 0;
+  }
+  m_audioWorker->post([this, copy = std::make_shared<AudioLinkPacket>(packet)] {
+    PacketProcessor* processor = packetProcessor();
+    if (!processor || !processor->processAudio(*copy)) playAudio(*copy);
+  });
+  return 0;
+}
+
+int ChatEngineWrapper::onVideoPacket(VideoLinkPacket& packet) {
+  constexpr uint8_t kEvpClass = 3;
+  constexpr uint8_t kMarkFlag = 2;
+  if (!m_videoEngine) return 0;
+  // Who receives evp answers in evp.
+  if (!packet.last && packet.codec == kEvpClass && m_videoCodec != kEvpCodec) {
+    if (!m_videoEngine->setCodec(kEvpCodec)) m_videoCodec = kEvpCodec;
+  }
+  packet.flags &= static_cast<uint8_t>(~kMarkFlag);
+  if (!m_videoWorker) {
+    playVideo(packet);
+    return 0;
+  }
+  m_videoWorker->post([this, copy = std::make_shared<VideoLinkPacket>(packet)] {
+    PacketProcessor* processor = packetProcessor();
+    if (!processor || !processor->processVideo(*copy)) playVideo(*copy);
+  });
+  return 0;
+}
+
+int ChatEngineWrapper::onEngineMessage(uint32_t uid, std::string& message, bool fromServer) {
+  if (!m_videoEngine) return -kErrorNotInitialized;
+  const auto receive = [engine = m_videoEngine, uid, fromServer](const std::string& text) {
+    return engine->receiveRtcpPacket(uid, text.data(), static_cast<uint32_t>(text.size()), fromServer);
+  };
+  if (!m_videoWorker) return receive(message);
+  m_videoWorker->post([receive, text = std::move(message)] { receive(text); });
+  message.clear();
+  return 0;
+}
+
+// --- Reports
+// ---------------------------------------------------------------------------------------------------
+
+int ChatEngineWrapper::onJitterStatistics(int32_t uid, const media::JitterStatistics& statistics) {
+  if (!m_context.isJoined()) return -kErrorNotReady;
+  if (!statistics.maxBufferMs) return 0;
+  post(m_audioQueue, [this, uid, statistics, now = wallClockMs()] {
+    reportAudio(static_cast<uint32_t>(uid), statistics, now);
+  });
+  return 0;
+}
+
+void ChatEngineWrapper::reportAudio(uint32_t uid, const media::JitterStatistics& statistics,
+                                    uint64_t timeMs) {
+  constexpr uint32_t kUnknown = 0xffffffff;
+  IPeerManager* peers = m_context.peerManager();
+  uint16_t peerDelayMs = 0;
+  if (peers && peers->getPeerDelay(uid, peerDelayMs)) {
+    const CallSession& session = m_context.session();
+    const uint32_t first = statistics.firstSequence;
+    VosAudioReceiveReport report;
+    report.cid = session.channelId;
+    report.uid = session.uid;
+    report.user = uid;
+    report.window = {first, static_cast<uint16_t>(first == kUnknown ? 0 : statistics.lastSequence - first),
+                     statistics.periodMs, timeMs - statistics.periodMs};
+    report.networkDelayMs =
+        static_cast<uint16_t>(statistics.baseDelayMs + peerDelayMs + session.linkRttMs / 2);
+    report.bufferDelayMs = static_cast<uint16_t>(statistics.maxBufferMs);
+    report.lostPercent = statistics.lostFrames;
+    report.longestLossBurst = static_cast<uint16_t>(statistics.longestLossBurst);
+    m_context.signals().audioStats(report);
+  }
+  if (ICallManager* call = m_context.callManager()) {
+    call->onRemoteAudioStat(
+        {{statistics.expandRate, statistics.distinctPackets, statistics.insertedPackets,
+          statistics.latePackets, statistics.decodeCalls, statistics.decodeCallsWithOutput},
+         statistics.periodMs});
+  }
+}
+
+int ChatEngineWrapper::onRecapStatistics(const uint8_t* data, int length) {
+  return data && length > 0 ? 0 : -kErrorInvalidArgument;
+}
+
+int ChatEngineWrapper::onSpeakersReport(const media::SpeakerVolume* speakers, int count, int totalVolume) {
+  const bool hasSpeakers = speakers && count > 0;
+  if (!hasSpeakers && !totalVolume) return -kErrorInvalidArgument;
+  std::vector<AudioVolumeInfo> volumes;
+  for (int i = 0; hasSpeakers && i < count; ++i) {
+    volumes.push_back({static_cast<uint32_t>(speakers[i].uid), static_cast<uint32_t>(speakers[i].volume)});
+  }
+  m_context.engineContext().eventNotifier().onAudioVolumeIndication(
+      volumes.data(), static_cast<uint32_t>(volumes.size()), totalVolume);
+  return 0;
+}
+
+void ChatEngineWrapper::onVideoStat(const LocalVideoStat& local, const RemoteVideoStat* remotes, int count) {
+  enum Local { kSentBytes = 3, kSentFrames = 4, kLocalInterval = 25 };
+  enum Remote {
+    kUid = 0,
+    kDelay = 1,
+    kFrames = 2,
+    kBytes = 3,
+    kWidth = 5,
+    kHeight = 6,
+    kRemoteInterval = 13
+  };
+  const auto rate = [](int64_t value, int64_t intervalMs) {
+    return static_cast<uint32_t>(intervalMs > 0 ? (value * 1000 + 1000) / intervalMs : 0);
+  };
+  const auto kbps = [](int64_t value, int64_t intervalMs) {
+    return static_cast<uint32_t>(intervalMs > 0 ? value * 8 / intervalMs : 0);
+  };
+  if (!m_context.isJoined()) return;
+  const auto report = std::make_shared<VideoStatsReport>();
+  report->raw = local;
+  report->sentKbps = kbps(local.values[kSentBytes], local.values[kLocalInterval]);
+  report->sentFrameRate = rate(local.values[kSentFrames], local.values[kLocalInterval]);
+  for (int i = 0; remotes && i < count; ++i) {
+    const int32_t* values = remotes[i].values;
+    if (!values[kUid]) continue;
+    report->remotes.push_back({.uid = static_cast<uint32_t>(values[kUid]),
+                               .delayMs = static_cast<uint32_t>(values[kDelay]),
+                               .receivedKbps = kbps(values[kBytes], values[kRemoteInterval]),
+                               .receivedFrameRate = rate(values[kFrames], values[kRemoteInterval]),
+                               .width = static_cast<uint16_t>(values[kWidth]),
+                               .height = static_cast<uint16_t>(values[kHeight]),
+                               .raw = remotes[i]});
+  }
+  post(m_audioQueue, [this, report] { reportVideo(report); });
+}
+
+void ChatEngineWrapper::reportVideo(const std::shared_ptr<VideoStatsReport>& report) {
+  IPeerManager* peers = m_context.peerManager();
+  if (!peers) return;
+  std::erase_if(report->remotes, [&](VideoStatsReport::Remote& remote) {
+    if (!peers->hasVideoMark(remote.uid, remote.hasVideoMark)) return true;
+    peers->getVideoStreamType(remote.uid, remote.streamType);
+    return false;
+  });
+  m_context.signals().videoStats(report);
+  if (ICallManager* call = m_context.callManager()) call->onVideoCodecStat(*report);
+}
+
+void ChatEngineWrapper::collectSendStats(QueueStats& stats) {
+  for (const auto* queue : {&m_audioQueue, &m_videoQueue}) {
+    if (*queue) stats += (*queue)->takeStats();
+  }
+  const ICallManager* call = m_context.callManager();
+  if (!call || m_context.callManager()->reportCounters().empty()) return;
+  setReportCounter(kAudioGapSlot, static_cast<int32_t>(m_audioGap.takeLongest()));
+  if (m_context.parameters().video.enabled()) {
+    setReportCounter(kVideoGapSlot, static_cast<int32_t>(m_videoGap.takeLongest()));
+  }
+}
+
+void ChatEngineWrapper::collectReceiveStats(QueueStats& stats) {
+  for (const auto* worker : {&m_audioWorker, &m_videoWorker}) {
+    if (*worker) stats += (*worker)->takeStats();
+  }
+}
+
+// --- First pictures
+// --------------------------------------------------------------------------------------------
+
+void ChatEngineWrapper::onRemoteFirstFrameDrawed(int, uint32_t uid, int width, int height) {
+  if (!m_context.isJoined()) return;
+  post(m_audioQueue, [this, uid, width, height] {
+    if (!m_context.peerManager() || !m_context.peerManager()->hasPeer(uid)) return;
+    const auto elapsedMs = static_cast<int>(steadyMs() - m_context.session().joinTimeMs);
+    m_context.signals().firstVideoFrame(false, uid, width, height, elapsedMs);
+  });
+}
+
+void ChatEngineWrapper::onLocalFirstFrameDrawed(int width, int height) {
+  post(m_audioQueue, [this, width, height] {
+    const auto elapsedMs = static_cast<int>(steadyMs() - m_localVideoStartMs);
+    m_context.signals().firstVideoFrame(true, 0, width, height, elapsedMs);
+  });
+}
+
+void ChatEngineWrapper::onRemoteFirstFrameDecoded(uint32_t uid, int width, int height) {
+  if (!m_context.isJoined()) return;
+  post(m_audioQueue, [this, uid, width, height] {
+    if (!m_context.peerManager() || !m_context.peerManager()->hasPeer(uid)) return;
+    const auto elapsedMs = static_cast<int>(steadyMs() - m_context.session().joinTimeMs);
+    m_context.signals().firstRemoteVideoDecoded(uid, width, height, elapsedMs);
+    startRender(uid);
+    m_context.engineContext().eventNotifier().onFirstRemoteVideoDecoded(uid, width, height, elapsedMs);
+  });
+}
+
+void ChatEngineWrapper::onRemoteVideoInterrupted(uint32_t uid, uint32_t) {
+  log(kLogInfo, "[che] remote video interrupted, uid %u", uid);
+}
+
+void ChatEngineWrapper::onVideoViewSizeChanged(int uid, int width, int height) {
+  log(kLogInfo, "[che] user %u view size change to: %d x %d", uid, width, height);
+}
+
+void ChatEngineWrapper::switchVideoStream(uint32_t uid, media::VideoStreamType type) {
+  if (type > media::kMediumStream || !m_context.isJoined()) return;
+  post(m_audioQueue, [this, uid, type] { m_context.switchRemoteVideoStream(uid, type); });
+}
+
+}  // namespace vocta::rtc

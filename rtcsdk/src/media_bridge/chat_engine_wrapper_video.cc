@@ -1,0 +1,235 @@
+// Local video, its profile and codec, and what the call asks of the video engine.
+
+#include <algorithm>
+
+#include "common/clock.h"
+#include "common/errors.h"
+#include "common/log.h"
+#include "context/call_context.h"
+#include "context/event_notifier.h"
+#include "media_bridge/chat_engine_wrapper.h"
+#include "network/network_engine.h"
+
+namespace vocta::rtc {
+namespace {
+
+constexpr size_t kMaxTasks = 1000;
+constexpr int kErrorCameraPermission = 1501;
+
+enum EngineEvent { kCameraStarted = 1005, kVideoStopped = 1007 };
+
+struct VideoCodec {
+  std::string_view name;
+  int type;
+};
+constexpr VideoCodec kVideoCodecs[] = {{"vp8", 0}, {"h264", 1}, {"evp", 6}, {"default", 6}, {"e264", 7}};
+
+}  // namespace
+
+int ChatEngineWrapper::initVideo() {
+  if (m_videoEngine) return 0;
+  RtcContext& engine = m_context.engineContext();
+  int error = -kErrorNotInitialized;
+  if (m_chatEngine) {
+    error = -kErrorFailed;
+    if (m_chatEngine->initVideo()) {
+      log(kLogError, "failed to initialize chat engine video engine");
+    } else {
+      // Video may have made the media engine replace its voice engine.
+      registerAudioEngine();
+      m_videoEngine = m_chatEngine->getVideoEngine();
+    }
+  }
+  if (!m_videoEngine) {
+    engine.eventNotifier().onWarning(kErrorInitVideo, nullptr);
+    return error;
+  }
+  m_videoEngine->setListener(this);
+  m_videoSequence = 0;
+  applyVideoProfile();
+  m_videoQueue = std::make_unique<TaskQueue>(
+      engine.networkEngine().eventBase(), EventPriority::kVideoTask, [](Task& task) { task(); }, kMaxTasks);
+  engine.parameterRegistry().replay("che.");
+  return 0;
+}
+
+int ChatEngineWrapper::enableVideo() {
+  if (initVideo()) return -kErrorFailed;
+  const bool isShown = m_context.state() == CallState::kCall || m_context.parameters().video.preview();
+  return isShown ? startLocalVideo() : 0;
+}
+
+int ChatEngineWrapper::startLocalVideo() {
+  if (!m_context.parameters().video.enabled()) return -kErrorNotInitialized;
+  const int result = m_videoEngine && m_videoEngine->isCapturing() ? 0 : startCapture();
+  if (m_context.isPacketProcessingNeeded()) startWorker(m_videoWorker, "RtcVideoThread");
+  if (result) m_context.engineContext().eventNotifier().onWarning(kErrorInitVideo, nullptr);
+  return result;
+}
+
+int ChatEngineWrapper::startCapture() {
+  if (!m_context.parameters().video.capture()) {
+    log(kLogInfo, "[che] local video capture is disabled");
+    return 0;
+  }
+  if (!m_videoEngine) return -kErrorNotInitialized;
+  if (m_videoEngine->isCapturing()) {
+    log(kLogInfo, "[che] startLocalVideo: video capture has been enabled");
+  } else if (const int error = beginCapture()) {
+    return error;
+  }
+  const int result = m_videoEngine->startLocalRender();
+  if (result) {
+    log(kLogError, "[che] Unable to start render local video, res=%d", result);
+    m_context.engineContext().eventNotifier().onWarning(kErrorInvalidView, "invalid view for local video");
+  }
+  return result;
+}
+
+int ChatEngineWrapper::beginCapture() {
+  EventNotifier& notifier = m_context.engineContext().eventNotifier();
+  m_videoSequence = 0;
+  m_videoCodec = kNoVideoCodec;
+  m_localVideoStartMs = steadyMs();
+  setVideoCodecByName(m_context.parameters().video.codec());
+  applyVideoProfile();
+  const int result = m_videoEngine->startCapture();
+  if (!result) {
+    if (m_videoEngine->isCapturing()) notifier.onMediaEngineEvent(kCameraStarted, "start camera success");
+    return 0;
+  }
+  log(kLogError, "[che] Unable to start capture video, res=%d", result);
+  if (result == media::IVideoEngine::kNoCameraPermission) {
+    notifier.onError(kErrorCameraPermission, "no right to access camera");
+  } else {
+    notifier.onError(kErrorStartCamera, "start camera error");
+  }
+  return result;
+}
+
+int ChatEngineWrapper::stopVideo() {
+  if (!m_chatEngine) return -kErrorNotInitialized;
+  if (m_videoEngine) {
+    const bool wasRunning = m_videoEngine->isCapturing() || m_videoEngine->isRemoteRendering();
+    m_videoEngine->stopCapture();
+    m_videoEngine->stopLocalRender();
+    m_chatEngine->setBoolParameter("che.video.peer.stop_all_renders", true);
+    stopWorker(m_videoWorker, m_videoQueue);
+    if (wasRunning) {
+      m_context.engineContext().eventNotifier().onMediaEngineEvent(kVideoStopped, "video disabled");
+    }
+  } else {
+    stopWorker(m_videoWorker, m_videoQueue);
+  }
+  m_videoCodec = kNoVideoCodec;
+  return 0;
+}
+
+// A change while the camera runs begins its video anew.
+void ChatEngineWrapper::onVideoCaptureChanged(bool enabled) {
+  if (!m_videoEngine) return;
+  log(kLogInfo, "[che] enable local video: %s", enabled ? "true" : "false");
+  m_videoEngine->stopCapture();
+  if (enabled && m_context.state() == CallState::kCall) startLocalVideo();
+}
+
+// --- Profile and codec
+// -----------------------------------------------------------------------------------------
+
+int ChatEngineWrapper::applyVideoProfile() {
+  VideoSettings settings;
+  if (!m_context.getVideoProfile(settings)) {
+    log(kLogError, "[che] cannot setVideoProfile: getVideoProfileOptions() returns false");
+    return -kErrorNotSupported;
+  }
+  log(kLogInfo, "[che] setVideoProfile: %dx%d %d fps %d kbps", settings.width, settings.height,
+      settings.frameRate, settings.bitrateKbps);
+  return setVideoSettings(settings);
+}
+
+int ChatEngineWrapper::setVideoCodecByName(const std::string& name) {
+  if (name.empty()) return -kErrorInvalidArgument;
+  if (!m_videoEngine) return -kErrorNotInitialized;
+  const auto codec = std::find_if(std::begin(kVideoCodecs), std::end(kVideoCodecs),
+                                  [&](const VideoCodec& each) { return each.name == name; });
+  return codec == std::end(kVideoCodecs) ? -kErrorInvalidArgument : m_videoEngine->setCodec(codec->type);
+}
+
+// Stops at the first that fails.
+int ChatEngineWrapper::setVideoSettings(const VideoSettings& settings) {
+  if (!m_chatEngine) return -kErrorNotInitialized;
+  const bool needsVideoEngine =
+      settings.codec >= 0 || (settings.width > 0 && settings.height > 0) || settings.bitrateKbps > 0;
+  if (needsVideoEngine && !m_videoEngine) return -kErrorNotInitialized;
+  if (settings.codec >= 0) {
+    if (const int error = m_videoEngine->setCodec(settings.codec)) return error;
+    m_videoCodec = settings.codec;
+  }
+  if (settings.width > 0 && settings.height > 0) {
+    if (const int error = m_videoEngine->setCodecResolution(settings.width, settings.height)) return error;
+  }
+  if (settings.bitrateKbps > 0) {
+    if (const int error = m_videoEngine->setMaxVideoBitrate(settings.bitrateKbps * 1000)) return error;
+  }
+  if (settings.frameRate > 0) {
+    const int error = m_chatEngine->setIntParameter("che.video.local.adjust.frame_rate", settings.frameRate);
+    if (error) return error;
+  }
+  if (settings.fecLevel >= 0) {
+    const int error = m_chatEngine->setIntParameter("che.video.set_send_fec_level", settings.fecLevel);
+    if (error) return error;
+  }
+  if (settings.autoResize >= 0) {
+    const int error = m_chatEngine->setBoolParameter("che.video.enableAutoVideoResize", settings.autoResize);
+    if (error) return error;
+  }
+  if (settings.lowBitrateStream < 0) return 0;
+  log(kLogInfo, "[che] set video stream dual mode: low-bitrate %s",
+      settings.lowBitrateStream ? "true" : "false");
+  return m_chatEngine->setBoolParameter("che.video.enableLowBitRateStream", settings.lowBitrateStream);
+}
+
+// --- What the call asks
+// ----------------------------------------------------------------------------------------
+
+int ChatEngineWrapper::startRender(uint32_t uid) {
+  if (!m_videoEngine) return -kErrorNotInitialized;
+  return uid ? m_videoEngine->startRemoteRender(uid) : m_videoEngine->startLocalRender();
+}
+
+int ChatEngineWrapper::stopPeerRender(uint32_t uid) {
+  if (!m_videoEngine) return 0;
+  return uid ? m_chatEngine->setIntParameter("che.video.peer.stop_render", static_cast<int>(uid))
+             : m_chatEngine->setBoolParameter("che.video.peer.stop_all_renders", true);
+}
+
+int ChatEngineWrapper::requestKeyFrame(uint32_t uid) {
+  return m_videoEngine ? m_videoEngine->RequestSendKeyFrame(uid) : -kErrorNotInitialized;
+}
+
+int ChatEngineWrapper::getSendTargetBitrate(int32_t& bitrate) {
+  if (!m_videoEngine) return -kErrorNotInitialized;
+  bitrate = m_videoEngine->getSendTargetBitRate();
+  return 0;
+}
+
+int ChatEngineWrapper::switchVideoStream(uint32_t uid, uint32_t streamType) {
+  if (!m_videoEngine) return -kErrorNotInitialized;
+  log(kLogDebug, "[che] request switch video stream");
+  if (streamType > media::kMediumStream) return -kErrorInvalidArgument;
+  return m_videoEngine->requestEncodeStreamByUser(uid, static_cast<media::VideoStreamType>(streamType));
+}
+
+int ChatEngineWrapper::setVideoMinimumPlayout(uint32_t uid, int32_t delayMs) {
+  return m_videoEngine ? m_videoEngine->setVideoMinimumPlayout(uid, delayMs) : -kErrorNotInitialized;
+}
+
+int ChatEngineWrapper::setActualSendBitrate(int32_t first, int32_t bitrateKbps) {
+  return m_videoEngine ? m_videoEngine->setActualSendBitrate(first, bitrateKbps) : -kErrorNotInitialized;
+}
+
+int ChatEngineWrapper::muteLocalVideo(bool mute) {
+  return m_chatEngine ? m_chatEngine->setBoolParameter("che.video.local.send", !mute) : -kErrorNotInitialized;
+}
+
+}  // namespace vocta::rtc
