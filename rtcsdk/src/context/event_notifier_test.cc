@@ -138,7 +138,7 @@ TEST_F(EventNotifierTest, GradesHowUsersAreHeard) {
   } rows[] = {{0, "audio quality 9 1 0 0"},   {1, "audio quality 9 2 0 1"},   {10, "audio quality 9 2 0 10"},
               {11, "audio quality 9 3 0 11"}, {50, "audio quality 9 4 0 50"}, {51, "audio quality 9 5 0 51"}};
   for (const auto& row : rows) {
-    report.jitter100 = row.lost;
+    report.lostPercent = row.lost;
     call().signals().audioStats(report);
     EXPECT_THAT(heard(), ElementsAre(row.event));
   }

@@ -19,12 +19,12 @@ struct VideoStatsReport {
     uint16_t height = 0;
     int32_t streamType = -1;  // of the peer manager
     bool hasVideoMark = false;
-    media::IVideoListener::RemoteVideoStat raw;
+    media::IVideoListener::RemoteVideoStat raw{};
   };
 
   uint32_t sentKbps = 0;
   uint32_t sentFrameRate = 0;
-  media::IVideoListener::LocalVideoStat raw;
+  media::IVideoListener::LocalVideoStat raw{};
   std::vector<Remote> remotes;
 };
 

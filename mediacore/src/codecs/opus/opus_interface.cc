@@ -214,8 +214,8 @@ int VoctaRtcOpus_PacketHasFec(const uint8_t* payload, int32_t length) {
 }
 
 int VoctaRtcOpus_DurationEst(const OpusDecInst* instance, const uint8_t* payload, int32_t length) {
-  const int frames = opus_packet_get_nb_frames(payload, length);
-  if (frames < 0) return 0;
+  const int frames = length > 0 ? opus_packet_get_nb_frames(payload, length) : 0;
+  if (frames <= 0) return 0;
   const int samples = frames * opus_packet_get_samples_per_frame(payload, kFullRate);
   return samples >= 120 && samples <= VoctaRtcOpus_kMaxSamples ? samples : 0;
 }

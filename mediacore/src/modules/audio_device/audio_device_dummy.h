@@ -5,7 +5,7 @@
 namespace VoctaRTC {
 
 // No device at all: it starts, and refuses every stream.
-class AudioDeviceDummy final : public AudioDeviceGeneric {
+class AudioDeviceDummy : public AudioDeviceGeneric {
  public:
   int32_t ActiveAudioLayer(AudioLayer&) const override { return -1; }
   int32_t Init() override { return 0; }

@@ -209,10 +209,6 @@ int32_t AudioDeviceModuleImpl::SpeakerVolumeStepSize(uint16_t* step) const {
   return OrFail(Get(&Device::SpeakerVolumeStepSize, step), "failed to retrieve the speaker-volume step size");
 }
 
-int32_t AudioDeviceModuleImpl::MicrophoneVolumeStepSize(uint16_t* step) const {
-  return Get(&Device::MicrophoneVolumeStepSize, step);
-}
-
 int32_t AudioDeviceModuleImpl::SetStereoPlayout(bool enable) {
   if (!initialized_) return -1;
   if (PlayoutIsInitialized()) return Fail("unable to set stereo mode while playing side is initialized");

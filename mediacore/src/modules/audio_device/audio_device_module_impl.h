@@ -138,7 +138,9 @@ class AudioDeviceModuleImpl : public AudioDeviceModule {
   int32_t MinMicrophoneVolume(uint32_t* volume) const override {
     return Get(&Device::MinMicrophoneVolume, volume);
   }
-  int32_t MicrophoneVolumeStepSize(uint16_t* step) const override;
+  int32_t MicrophoneVolumeStepSize(uint16_t* step) const override {
+    return Get(&Device::MicrophoneVolumeStepSize, step);
+  }
 
   int32_t SpeakerMuteIsAvailable(bool* available) override {
     return Get(&Device::SpeakerMuteIsAvailable, available);

@@ -7,7 +7,7 @@ from pathlib import Path
 
 import numpy as np
 
-SENTENCES = {'en': '/usr/share/asterisk/sounds/en_US_f_Allison', 'ru': '/usr/share/asterisk/sounds/ru_RU_f_IvrvoiceRU'}
+SENTENCES = {'allison': '/usr/share/asterisk/sounds/en_US_f_Allison', 'ivrvoice': '/usr/share/asterisk/sounds/ru_RU_f_IvrvoiceRU'}
 LETTERS = Path('/usr/share/klettres')
 HELD_OUT = ['da', 'fr', 'hu', 'it']
 CLIPS_PER_SPEAKER = 110

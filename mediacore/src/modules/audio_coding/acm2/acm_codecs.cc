@@ -1,5 +1,7 @@
 #include "modules/audio_coding/acm2/acm_codecs.h"
 
+#include <algorithm>
+
 #include "codecs/pcm16b/pcm16b.h"
 #include "modules/audio_coding/audio_profile.h"
 #include "system_wrappers/trace.h"

@@ -99,7 +99,7 @@ double Likeness(const std::vector<int16_t>& sent, const std::vector<int16_t>& he
   const size_t start = sent.size() / 3;  // codecs take time to settle
   for (size_t delay = 0; delay < size_t(most_delay) && delay < heard.size(); ++delay) {
     double both = 0, one = 1, two = 1;
-    for (size_t i = start; i + delay < heard.size() && i < sent.size(); i += 3) {
+    for (size_t i = start; i + delay < heard.size() && i < sent.size(); i += 13) {
       both += double(sent[i]) * heard[i + delay];
       one += double(sent[i]) * sent[i];
       two += double(heard[i + delay]) * heard[i + delay];

@@ -189,7 +189,8 @@ uint32_t ACMGenericCodec::EarliestTimestamp() const {
 
 int32_t ACMGenericCodec::SamplesLeftToEncode() const {
   const std::shared_lock lock(*codec_lock_);
-  return std::max(params_.codec.packet_size - static_cast<int32_t>(samples_.size()), 0);
+  if (samples_.size() >= SamplesPerFrame()) return 0;
+  return static_cast<int32_t>(SamplesPerFrame() - samples_.size()) / params_.codec.channels;
 }
 
 uint32_t ACMGenericCodec::NoMissedSamples() const {
@@ -227,7 +228,7 @@ int32_t ACMGenericCodec::Encode(std::span<uint8_t> payload, uint32_t* timestamp,
   Consume(used);
 
   if (length < 0) return Fail("EncodeSafe: error in internal_encode");
-  if (length == 0 && must_tell) return 1;
+  if (length == 0 && must_tell) return 1;  // 0 would read as "no full frame yet"
   *type = as_noise ? NoiseType(codec_.frequency) : speech ? kEncodingActive : kEncodingPassive;
   return length;
 }

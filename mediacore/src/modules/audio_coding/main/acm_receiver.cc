@@ -387,7 +387,7 @@ int32_t AcmReceiver::SetInitialDelay(int32_t ms) {
   }
   if (av_sync_ && av_sync_->delay_manager.PacketBuffered()) return -1;
   if (!neteq_->SetMinimumDelay(ms)) return -1;
-  av_sync_.emplace(InitialDelayManager(ms, kLatePacketThreshold));
+  av_sync_.emplace(AvSync{InitialDelayManager(ms, kLatePacketThreshold), {}, {}});
   return 0;
 }
 

@@ -1,0 +1,230 @@
+// Trains the network that guesses the upper band of speech, and prints bwe_weights.cc.
+//
+//   for f in /usr/share/asterisk/sounds/{en_US_f_Allison,ru_RU_f_IvrvoiceRU}/**/*.g722 \
+//            /usr/share/apps/klettres/**/*.ogg; do
+//     ffmpeg -v error -i $f -f s16le -ar 16000 -ac 1 - </dev/null
+//   done | train_bwe > bwe_weights.cc
+//
+// The recordings come in the packages asterisk-core-sounds-en-g722, asterisk-core-sounds-ru-g722 and
+// klettres-data. Every fifth minute is kept out of the training, to measure on.
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstdio>
+#include <iterator>
+#include <random>
+#include <span>
+#include <vector>
+
+#include "common_audio/resampler/push_resampler.h"
+#include "modules/audio_coding/main/acm_bwe.h"
+#include "modules/audio_coding/main/bwe_network.h"
+#include "modules/audio_coding/main/linear_prediction.h"
+
+namespace VoctaRTC::acm2 {
+
+// The program runs without a network.
+const BweNetwork kBweNetwork = {};
+
+namespace {
+
+constexpr size_t kFrame = AcmBwe::kFrame;
+constexpr size_t kDelay = 18;  // of a trip to 8 kHz and back, in samples
+
+struct Example {
+  std::array<float, kBweInputs> low;
+  std::array<float, kBweOutputs> high;
+};
+
+template <size_t kOrder>
+std::array<float, kOrder> Cepstrum(std::span<const int16_t> samples) {
+  std::array<float, 2 * kFrame> x;
+  for (size_t i = 0; i < x.size(); ++i) {
+    const double edge = 0.54 - 0.46 * std::cos(2 * M_PI * std::min(i, x.size() - 1 - i) / 319.0);
+    x[i] = samples[i] / 32768.0f * static_cast<float>(std::sqrt(edge));
+  }
+  std::array<float, kOrder + 1> r;
+  std::array<float, kOrder + 1> a;
+  std::array<float, kOrder> cepstrum;
+  CalculateAutoCorrelation(x, r);
+  LevinsonRecursion(r, a);
+  Lpc2Cc(std::span(a).template subspan<1>(), cepstrum);
+  return cepstrum;
+}
+
+bool IsLoud(std::span<const int16_t> samples) {
+  double energy = 0;
+  for (const int16_t x : samples) energy += double{x} * x;
+  return energy / static_cast<double>(samples.size()) > 100.0 * 100.0;
+}
+
+// What the decoder of an 8 kHz codec would give, doubled in rate as in a call.
+std::vector<int16_t> ThroughNarrowBand(std::span<const int16_t> speech) {
+  PushResampler down;
+  AcmBwe up;
+  down.InitializeIfNeeded(16000, 8000, 1);
+  std::vector<int16_t> result(speech.size());
+  std::array<int16_t, kFrame / 2> narrow;
+  for (size_t i = 0; i + kFrame <= speech.size(); i += kFrame) {
+    down.Resample(&speech[i], kFrame, narrow.data(), narrow.size());
+    up.BWE_Resample8k_16k(narrow, std::span(result).subspan(i, kFrame));
+  }
+  return result;
+}
+
+std::vector<Example> Examples(std::span<const int16_t> speech) {
+  const std::vector<int16_t> narrow = ThroughNarrowBand(speech);
+  std::vector<Example> examples;
+  for (size_t i = kDelay; i + 2 * kFrame <= narrow.size(); i += kFrame) {
+    const auto window = std::span(narrow).subspan(i, 2 * kFrame);
+    if (!IsLoud(window)) continue;
+    examples.push_back(
+        {Cepstrum<kBweInputs>(window), Cepstrum<kBweOutputs>(speech.subspan(i - kDelay, 2 * kFrame))});
+  }
+  return examples;
+}
+
+void SetRanges(std::span<const Example> examples, BweNetwork* network) {
+  const auto set = [&](auto member, float* min, float* max, size_t size) {
+    for (size_t i = 0; i < size; ++i) {
+      const auto [low, high] =
+          std::ranges::minmax(examples, {}, [&](const Example& example) { return (example.*member)[i]; });
+      min[i] = (low.*member)[i];
+      max[i] = (high.*member)[i];
+    }
+  };
+  set(&Example::low, network->xmin_in_Cepstral, network->xmax_in_Cepstral, kBweInputs);
+  set(&Example::high, network->xmin_out_Cepstral, network->xmax_out_Cepstral, kBweOutputs);
+}
+
+double MeanSquareError(const BweNetwork& network, std::span<const Example> examples) {
+  double sum = 0;
+  for (const Example& example : examples) {
+    std::array<float, kBweOutputs> guess;
+    FindHbCcByNN(network, example.low, guess);
+    for (size_t k = 0; k < kBweOutputs; ++k) sum += std::pow(guess[k] - example.high[k], 2);
+  }
+  return sum / static_cast<double>(examples.size());
+}
+
+// Adds the gradient of one example's error.
+void AddGradient(const BweNetwork& network, const Example& example, BweNetwork* gradient) {
+  std::array<float, kBweInputs> input;
+  for (size_t i = 0; i < kBweInputs; ++i) {
+    input[i] = 2 * (example.low[i] - network.xmin_in_Cepstral[i]) /
+                   (network.xmax_in_Cepstral[i] - network.xmin_in_Cepstral[i]) -
+               1;
+  }
+  std::array<float, kBweHidden> hidden;
+  for (size_t j = 0; j < kBweHidden; ++j) {
+    float sum = network.b1_Cepstral[j];
+    for (size_t i = 0; i < kBweInputs; ++i) sum += network.IW_Cepstral[j][i] * input[i];
+    hidden[j] = std::tanh(sum);
+  }
+  std::array<float, kBweHidden> hidden_error = {};
+  for (size_t k = 0; k < kBweOutputs; ++k) {
+    float sum = network.b2_Cepstral[k];
+    for (size_t j = 0; j < kBweHidden; ++j) sum += network.LW_Cepstral[k][j] * hidden[j];
+    const float half_range = (network.xmax_out_Cepstral[k] - network.xmin_out_Cepstral[k]) / 2;
+    const float guess = half_range * (sum + 1) + network.xmin_out_Cepstral[k];
+    const float error = (guess - example.high[k]) * half_range;
+    gradient->b2_Cepstral[k] += error;
+    for (size_t j = 0; j < kBweHidden; ++j) {
+      gradient->LW_Cepstral[k][j] += error * hidden[j];
+      hidden_error[j] += error * network.LW_Cepstral[k][j];
+    }
+  }
+  for (size_t j = 0; j < kBweHidden; ++j) {
+    const float error = hidden_error[j] * (1 - hidden[j] * hidden[j]);
+    gradient->b1_Cepstral[j] += error;
+    for (size_t i = 0; i < kBweInputs; ++i) gradient->IW_Cepstral[j][i] += error * input[i];
+  }
+}
+
+// Adam, with steps that get smaller.
+void Train(std::span<Example> examples, BweNetwork* network) {
+  constexpr int kEpochs = 60;
+  constexpr size_t kBatch = 64;
+  using Values = std::array<float, sizeof(BweNetwork) / sizeof(float)>;
+  std::mt19937 random(1);
+  std::normal_distribution<float> small(0, 0.2f);
+  for (auto& row : network->IW_Cepstral) std::ranges::generate(row, [&] { return small(random); });
+  for (auto& row : network->LW_Cepstral) std::ranges::generate(row, [&] { return small(random); });
+
+  auto values = std::bit_cast<Values>(*network);
+  Values mean = {};
+  Values variance = {};
+  double steps = 0;
+  for (int epoch = 0; epoch < kEpochs; ++epoch) {
+    std::ranges::shuffle(examples, random);
+    const double rate = 0.003 * std::pow(0.01, double(epoch) / kEpochs);
+    for (size_t start = 0; start + kBatch <= examples.size(); start += kBatch) {
+      BweNetwork gradient = {};  // the ranges have none and stay
+      for (const Example& example : examples.subspan(start, kBatch))
+        AddGradient(*network, example, &gradient);
+      const auto slope = std::bit_cast<Values>(gradient);
+      ++steps;
+      const double mean_scale = 1 - std::pow(0.9, steps);
+      const double variance_scale = 1 - std::pow(0.999, steps);
+      for (size_t i = 0; i < values.size(); ++i) {
+        const float g = slope[i] / kBatch;
+        mean[i] = 0.9f * mean[i] + 0.1f * g;
+        variance[i] = 0.999f * variance[i] + 0.001f * g * g;
+        values[i] -= static_cast<float>(rate * mean[i] / mean_scale /
+                                        (std::sqrt(variance[i] / variance_scale) + 1e-8));
+      }
+      *network = std::bit_cast<BweNetwork>(values);
+    }
+  }
+}
+
+template <size_t kColumns>
+void PrintRow(const float (&values)[kColumns]) {
+  printf("{");
+  for (const float value : values) printf("%.6ff, ", value);
+  printf("},\n");
+}
+
+template <size_t kRows, size_t kColumns>
+void PrintRow(const float (&values)[kRows][kColumns]) {
+  printf("{");
+  for (const auto& row : values) PrintRow(row);
+  printf("},\n");
+}
+
+void Print(const BweNetwork& network) {
+  printf(
+      "// Written by train_bwe.\n#include \"modules/audio_coding/main/bwe_network.h\"\n\n"
+      "namespace VoctaRTC::acm2 {\n\n// clang-format off\nconst BweNetwork kBweNetwork = {\n");
+  PrintRow(network.IW_Cepstral);
+  PrintRow(network.b1_Cepstral);
+  PrintRow(network.LW_Cepstral);
+  PrintRow(network.b2_Cepstral);
+  PrintRow(network.xmax_in_Cepstral);
+  PrintRow(network.xmin_in_Cepstral);
+  PrintRow(network.xmax_out_Cepstral);
+  PrintRow(network.xmin_out_Cepstral);
+  printf("};\n// clang-format on\n\n}  // namespace VoctaRTC::acm2\n");
+}
+
+int Main() {
+  std::vector<int16_t> minute(60 * 16000);
+  std::vector<Example> training;
+  std::vector<Example> test;
+  for (int count = 1; fread(minute.data(), sizeof(int16_t), minute.size(), stdin) == minute.size(); ++count) {
+    std::ranges::copy(Examples(minute), std::back_inserter(count % 5 == 0 ? test : training));
+  }
+  BweNetwork network = {};
+  SetRanges(training, &network);
+  Train(training, &network);
+  fprintf(stderr, "%zu frames; squared error %.3f, on others %.3f\n", training.size(),
+          MeanSquareError(network, training), MeanSquareError(network, test));
+  Print(network);
+  return 0;
+}
+
+}  // namespace
+}  // namespace VoctaRTC::acm2
+
+int main() { return VoctaRTC::acm2::Main(); }

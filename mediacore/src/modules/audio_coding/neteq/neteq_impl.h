@@ -1,0 +1,277 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "modules/audio_coding/audio_decoder.h"
+#include "modules/audio_coding/neteq/aac_output.h"
+#include "modules/audio_coding/neteq/arrival_history.h"
+#include "modules/audio_coding/neteq/buffer_level_filter.h"
+#include "modules/audio_coding/neteq/decision_logic.h"
+#include "modules/audio_coding/neteq/decoder_database.h"
+#include "modules/audio_coding/neteq/delay_manager.h"
+#include "modules/audio_coding/neteq/dtmf_buffer.h"
+#include "modules/audio_coding/neteq/dtmf_tone_generator.h"
+#include "modules/audio_coding/neteq/external_jitter.h"
+#include "modules/audio_coding/neteq/lbr_stream.h"
+#include "modules/audio_coding/neteq/local_cng.h"
+#include "modules/audio_coding/neteq/neteq.h"
+#include "modules/audio_coding/neteq/packet_buffer.h"
+#include "modules/audio_coding/neteq/post_decode_vad.h"
+#include "modules/audio_coding/neteq/random_vector.h"
+#include "modules/audio_coding/neteq/rtcp.h"
+#include "modules/audio_coding/neteq/signal_path.h"
+#include "modules/audio_coding/neteq/statistics_calculator.h"
+#include "modules/audio_coding/neteq/timestamp_scaler.h"
+
+namespace VoctaRTC {
+
+// The parts work without locks: each public operation holds the one lock throughout.
+//
+// Sound passes the packet buffer, the decoder, one operation (normal, merge, expand ...) and the sync buffer,
+// whose end timestamp is that of the sound to be decoded next. Internally, timestamps count output samples.
+class NetEqImpl final : public NetEq {
+ public:
+  NetEqImpl(const Config& config, Clock& clock, RecapFactory recap_factory);
+  ~NetEqImpl() override;
+
+  int InsertPacket(const VrtcRTPHeader& header, std::span<const uint8_t> payload,
+                   uint32_t receive_timestamp) override;
+  int InsertSyncPacket(const VrtcRTPHeader& header, uint32_t receive_timestamp) override;
+  int GetAudio(std::span<int16_t> output, int* samples_per_channel, int* num_channels,
+               NetEqOutputType* type) override;
+
+  int RegisterPayloadType(NetEqDecoder codec, uint8_t payload_type) override;
+  int RegisterExternalDecoder(AudioDecoder* decoder, NetEqDecoder codec, uint8_t payload_type) override;
+  int RemovePayloadType(uint8_t payload_type) override;
+
+  bool SetMinimumDelay(int delay_ms) override;
+  bool SetMaximumDelay(int delay_ms) override;
+  bool SetAudioRouting(int routing) override;
+  bool SetExternalJitterInfo(int jitter_ms, bool flagged) override;
+  int LeastRequiredDelayMs() const override;
+  int SetTargetDelay() override { return kNotImplemented; }
+  int TargetDelay() override { return kNotImplemented; }
+  int CurrentDelay() override { return kNotImplemented; }
+
+  void SetPlayoutMode(NetEqPlayoutMode mode) override;
+  NetEqPlayoutMode PlayoutMode() const override;
+
+  int NetworkStatistics(NetEqNetworkStatistics* statistics) override;
+  void WaitingTimes(std::vector<int>* waiting_times) override;
+  void GetRtcpStatistics(RtcpStatistics* statistics) override;
+  void GetRtcpStatisticsNoReset(RtcpStatistics* statistics) override;
+
+  void EnableVad() override;
+  void DisableVad() override;
+
+  bool GetPlayoutTimestamp(uint32_t* timestamp) override;
+  int SetTargetNumberOfChannels() override { return kNotImplemented; }
+  int SetTargetSampleRate() override { return kNotImplemented; }
+
+  int LastError() override;
+  int LastDecoderError() override;
+
+  void FlushBuffers() override;
+  void PacketBufferStatistics(int* current_packets, int* max_packets) const override;
+  int DecodedRtpInfo(int* sequence_number, uint32_t* timestamp) const override;
+
+  int EnableRecap() override;
+  int DisableRecap() override;
+  int StartRecap() override;
+  int StopRecap() override;
+  int PullRecapArray(uint8_t* available) override;
+
+  int GetNetEqSimpleStatus(int* packets, int* max_packets, int* frame_length, int* last_operation) override;
+  int MaxMinTSInNetEQ(uint32_t* highest, uint32_t* lowest) override;
+  int GetMaxMinSeqNumber(uint32_t* max, uint32_t* min) override;
+  int GetMaxDelayInJitter(uint32_t* delay) override;
+
+  bool SetOriginalPackSize(int pack_size_samples, int frames_per_packet, int header_field) override;
+  int SetDtxMode(DtxModes mode) override;
+
+  const SyncBuffer* sync_buffer_for_test() const override;
+
+ private:
+  void SetSampleRateAndChannels(int sample_rate_hz, size_t channels);
+  void CreateDecisionLogic(NetEqPlayoutMode mode);
+  int Fail(Error error);
+
+  // --- Insertion (neteq_insertion.cc) ---
+
+  struct Arrival {
+    const VrtcRTPHeader& header;
+    std::span<const uint8_t> payload;
+    uint32_t receive_timestamp;
+    bool sync;
+
+    bool low_bit_rate() const { return (header.payload_type & 0x80) != 0; }
+    uint8_t payload_type() const { return header.payload_type & 0x7F; }
+  };
+
+  Error InsertPacketInternal(const Arrival& arrival);
+  Error CheckSyncPacket(const VrtcRTPHeader& header) const;
+  // Returns false for a frame that is known already.
+  bool CountArrival(const Arrival& arrival);
+  Packet MakePacket(const Arrival& arrival) const;
+  void StartStream(const Packet& packet);
+  Error Unpack(PacketList& packets);
+  Error TakeDtmfEvents(PacketList& packets);
+  Error Split(PacketList& packets);
+  // Returns true if the buffer was flushed.
+  bool Store(PacketList& packets);
+  void FollowNextPacketsRate();
+  void UpdateDelay(uint8_t payload_type, uint32_t timestamp, int packets_added);
+
+  // Counts packets, for those who expect a sequence number.
+  uint32_t FrameIndex(uint32_t timestamp) const { return timestamp / decoder_frame_length_; }
+  // Whether the RTP timestamp lies before what is decoded next.
+  bool IsExpired(uint32_t rtp_timestamp) const;
+
+  // --- Playing (neteq_playout.cc) ---
+
+  Error GetAudioInternal(std::span<int16_t> output, int* samples_per_channel, int* num_channels);
+  // What the next block is made by. Fills packets_ with what is to be decoded for it.
+  struct Decision {
+    Operations operation = kOperationUndefined;
+    std::optional<DtmfEvent> tone;  // to be heard in the block
+  };
+  Error GetDecision(Decision* decision);
+  void SubstituteMissingPacket();
+  void DiscardStaleComfortNoise();
+  void AdjustLevelDuringComfortNoise();
+  Error RestartStream(const Decision& decision, Operations* operation);
+  // How much more sound the operation needs, in samples of each channel. Nothing when it needs none; it may
+  // become another operation.
+  std::optional<int> RequiredSamples(int samples_left, const std::optional<DtmfEvent>& tone,
+                                     Operations* operation);
+  std::optional<int> RequiredToAccelerate(int samples_left, Operations* operation);
+  std::optional<int> RequiredToExpand(int samples_left);
+  // Moves packets from the buffer into packets_. Returns the samples of each channel that they hold, or -1.
+  int ExtractPackets(int required_samples);
+  int DurationOf(const Packet& packet);
+  void NoteDecoded(const Packet& packet);
+
+  // Decodes packets_ into decoded(). Without success, the operation becomes concealment.
+  Error Decode(Operations* operation);
+  Error ActivateDecoder(uint8_t payload_type, AudioDecoder** decoder);
+  Error DecodeLoop(AudioDecoder* decoder);
+  int DecodePacket(const Packet& packet, AudioDecoder* decoder, std::span<int16_t> free);
+
+  Error MakeBlock(const Decision& decision);
+  int BufferDeficit() const;
+  void EnsureOverlap();
+  void UpdateTimestamps();
+  NetEqOutputType LastOutputType() const;
+
+  // The packet that is decoded next; null when none waits.
+  const Packet* next_packet() const { return packet_buffer_.NextPacket(); }
+  // The timestamp that playing has come to, with the noise or concealment played since the last packet.
+  uint32_t played_timestamp() const;
+  int samples_left() const;
+  int output_size() const { return sample_rate_hz_ / 100; }  // 10 ms, in samples of each channel
+  int Milliseconds(int ms) const { return sample_rate_hz_ / 1000 * ms; }
+  bool PlaysComfortNoise() const {
+    return last_mode_ == kModeComfortNoise || last_mode_ == kModeCodecComfortNoise;
+  }
+
+  // --- Operations (neteq_operations.cc): each makes the next sound and sets last_mode_ ---
+
+  void DoNormal();
+  void DoMerge();
+  void DoExpand();
+  Error DoAccelerate();
+  void DropSilence(int samples);
+  Error DoPreemptiveExpand(int deficit_packets);
+  // Returns false when there is no room for noise.
+  bool InsertComfortNoise(int deficit_packets);
+  Error DoRfc3389Cng();
+  Error UpdateCngParameters();
+  void DoCodecInternalCng();
+  Error DoDtmf(const DtmfEvent& tone);
+  Error DtmfOverdub(const DtmfEvent& tone, std::span<int16_t> output);
+  int GenerateTone(const DtmfEvent& tone, int samples, AudioMultiVector* output);
+  void DoAlternativePlc(bool increase_timestamp);
+  void DoRepetition();
+
+  // A time stretch needs 30 ms. What is missing is borrowed from the sync buffer's end.
+  int Borrow();
+  void ReturnBorrowed(int borrowed);
+  void CountConcealed(int samples);
+  void EndOperation();
+
+  std::span<int16_t> decoded() { return std::span(decoded_buffer_).first(decoded_length_); }
+  int decoded_per_channel() const { return decoded_length_ / static_cast<int>(path_->channels()); }
+
+  mutable std::mutex lock_;
+  const Config config_;
+  const RecapFactory recap_factory_;
+
+  DecoderDatabase decoders_;
+  TimestampScaler timestamp_scaler_{decoders_};
+  PacketBuffer packet_buffer_;
+  LbrStream lbr_stream_;
+  DtmfBuffer dtmf_buffer_;
+  DtmfToneGenerator dtmf_tone_generator_;
+
+  DelayManager delay_manager_;
+  BufferLevelFilter buffer_level_filter_;
+  ExternalJitter external_jitter_;
+  std::unique_ptr<DecisionLogic> decision_logic_;
+  Rtcp rtcp_;
+  StatisticsCalculator statistics_;
+
+  PostDecodeVad vad_;
+  LocalCng local_cng_;
+  RandomVector random_vector_;
+  std::unique_ptr<SignalPath> path_;
+  std::optional<AacOutput> aac_output_;
+  std::unique_ptr<IRecap> recap_;  // null while replay is off
+
+  int32_t sample_rate_hz_ = 0;
+  int32_t decoder_frame_length_ = 0;  // samples of each channel
+  Modes last_mode_ = kModeNormal;
+  Operations last_operation_ = kOperationNormal;
+  int32_t error_code_ = kNoError;
+  int32_t decoder_error_code_ = 0;
+
+  // The stream.
+  bool first_packet_ = true;
+  bool new_codec_ = false;
+  bool reset_decoder_ = false;
+  uint32_t ssrc_ = 0;
+  uint8_t current_payload_type_ = DecoderDatabase::kNoPayloadType;
+  uint8_t current_cng_payload_type_ = DecoderDatabase::kNoPayloadType;
+  DtxModes dtx_mode_ = kDtxMode0;
+  RecentFrames recent_frames_;
+  RepeatCounter repeat_counter_;
+  int32_t sender_packet_size_ = 0;  // samples of all its frames
+
+  // All in internal timestamps. Of the packet being decoded, or of what is played.
+  uint32_t timestamp_ = 0;
+  uint32_t playout_timestamp_ = 0;   // of the sound delivered last
+  uint32_t position_timestamp_ = 0;  // of the next sample to be played
+  bool cng_level_adjusted_ = false;
+
+  struct Decoded {
+    uint16_t frame_index;
+    uint32_t timestamp;
+  };
+  std::optional<Decoded> last_decoded_;
+  // Since they were asked for.
+  std::optional<uint16_t> highest_extracted_;
+  std::optional<uint16_t> lowest_extracted_;
+
+  // The present block.
+  std::vector<Packet> packets_;
+  std::vector<int16_t> decoded_buffer_;  // interleaved
+  int32_t decoded_length_ = 0;
+  AudioDecoder::SpeechType speech_type_ = AudioDecoder::kSpeechTypeSpeech;
+};
+
+}  // namespace VoctaRTC

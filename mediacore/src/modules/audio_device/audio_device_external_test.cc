@@ -1,0 +1,68 @@
+#include "modules/audio_device/audio_device_external.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "modules/audio_coding/audio_profile.h"
+#include "modules/audio_device/audio_transport_mock.h"
+#include "system_wrappers/tick_time.h"
+
+namespace VoctaRTC {
+namespace {
+
+using testing::_;
+using testing::AtLeast;
+using testing::Return;
+
+class RateProfile final : public AudioProfile {
+ public:
+  explicit RateProfile(int32_t rate) : rate_(rate) { Install(this); }
+  ~RateProfile() override { Install(nullptr); }
+  int32_t GetInt(const char* key, int32_t absent) const override {
+    return std::string_view(key) == "audioSampleRate" ? rate_ : absent;
+  }
+
+ private:
+  const int32_t rate_;
+};
+
+TEST(AudioDeviceExternalTest, RunsBothDirectionsEvery10Ms) {
+  RateProfile profile(32000);
+  testing::StrictMock<MockAudioTransport> transport;
+  AudioDeviceBuffer buffer;
+  buffer.RegisterAudioCallback(&transport);
+  AudioDeviceExternal device(1);
+  device.AttachAudioBuffer(&buffer);
+  ASSERT_EQ(device.Init(), 0);
+  EXPECT_EQ(device.StartRecording(), -1);
+  ASSERT_EQ(device.InitPlayout(), 0);
+  ASSERT_EQ(device.InitRecording(), 0);
+  EXPECT_EQ(device.SetRecordingDevice(uint16_t{0}), -1);
+
+  const auto enough = EventWrapper::Create();
+  int blocks = 0;
+  EXPECT_CALL(transport, NeedMorePlayData(320, 2, 1, 32000, _, _))
+      .Times(AtLeast(20))
+      .WillRepeatedly(Return(0));
+  EXPECT_CALL(transport, RecordedDataIsAvailable(_, 320, 2, 1, 32000, _, _, _, _, _))
+      .Times(AtLeast(20))
+      .WillRepeatedly([&](auto&&...) {
+        if (++blocks == 20) enough->Set();
+        return 0;
+      });
+  const int64_t start = TickTime::Milliseconds();
+  ASSERT_EQ(device.StartPlayout(), 0);
+  ASSERT_EQ(device.StartRecording(), 0);
+  EXPECT_EQ(device.InitPlayout(), -1);
+  ASSERT_EQ(enough->Wait(5000), kEventSignalled);
+  EXPECT_GE(TickTime::Milliseconds() - start, 180);
+
+  // Both directions end with the device.
+  EXPECT_EQ(device.Terminate(), 0);
+  EXPECT_FALSE(device.Playing());
+  ASSERT_EQ(device.Init(), 0);
+  EXPECT_EQ(device.InitPlayout(), 0);
+}
+
+}  // namespace
+}  // namespace VoctaRTC
