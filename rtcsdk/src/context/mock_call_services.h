@@ -37,7 +37,8 @@ struct MockCallManager : ICallManager {
   MOCK_METHOD(void, sendEngineMessage, (const std::string&, bool), (override));
   MOCK_METHOD(int, sendStreamMessage, (uint16_t, uint32_t, const std::string&), (override));
   MOCK_METHOD(int, sendStreamResendRequest, (const std::string&), (override));
-  MOCK_METHOD(void, sendVideoRexferRequest, (uint32_t, uint32_t, const std::set<uint16_t>&, uint8_t), (override));
+  MOCK_METHOD(void, sendVideoRexferRequest, (uint32_t, uint32_t, const std::set<uint16_t>&, uint8_t),
+              (override));
   MOCK_METHOD(int, sendTacticsMessage, (const std::string&), (override));
   MOCK_METHOD(void, onAudioPacket, (AudioLinkPacket&), (override));
   MOCK_METHOD(void, onVideoPacket, (VideoLinkPacket&), (override));

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -112,8 +113,7 @@ TEST_F(AudioDeviceBufferTest, WarnsOfHighDelayAtMostEvery501Blocks) {
 }
 
 TEST_F(AudioDeviceBufferTest, KeepsRecordingsInFiles) {
-  const std::string path = testing::TempDir() + "audio_device_buffer_test.pcm";
-  std::filesystem::remove(path);
+  const std::string path = testing::TempDir() + "recording" + std::to_string(getpid());
   const std::vector<int16_t> block(640, 5);
   EXPECT_EQ(buffer_.StartInputFileRecording("/no/such/folder/file"), -1);
   ASSERT_EQ(buffer_.StartInputFileRecording(path.c_str()), 0);

@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "modules/audio_device/audio_device_dummy.h"
+#include "modules/audio_device/mac/audio_device_mac.h"
+#include "modules/audio_device/mac/audio_device_utility_mac.h"
 #include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
@@ -51,8 +53,10 @@ AudioDeviceModule* CreateAudioDeviceModule(int32_t id, AudioDeviceModule::AudioL
   TraceLayer(id, layer);
   AudioDeviceModuleImpl::Platform platform;
   switch (layer) {
-    case AudioDeviceModule::kDummyAudio:
     case AudioDeviceModule::kPlatformDefaultAudio:
+      platform = {std::make_unique<AudioDeviceUtilityMac>(id), std::make_unique<AudioDeviceMac>(id)};
+      break;
+    case AudioDeviceModule::kDummyAudio:
       platform = {std::make_unique<AudioDeviceUtilityDummy>(), std::make_unique<AudioDeviceDummy>()};
       break;
     default:
@@ -138,7 +142,7 @@ int32_t AudioDeviceModuleImpl::SetExternalDevice(bool external) {
   Device* const wanted = external ? static_cast<Device*>(&external_device_) : platform_.device.get();
   if (wanted == active_device_) return 0;
   const bool was_initialized = initialized_;
-  Terminate();
+  if (Terminate() != 0) return -1;
   active_device_ = wanted;
   return was_initialized ? Init() : 0;
 }

@@ -58,7 +58,7 @@ def first_model():
                      'counts': np.ones(size)} for i, size in enumerate(LTP_SIZES)]
     model['LTP_middle_RD'] = 0.7
 
-    counts = {name: np.ones(size) for name, size in SYMBOLS.items()}
+    counts = {name: np.ones(size, float) for name, size in SYMBOLS.items()}
     pulses = np.arange(MAX_PULSES + 2)
     for level in range(RATE_LEVELS + 1):
         mean = 0.3 * 1.7**level

@@ -37,8 +37,9 @@ struct Example {
   std::array<float, kBweOutputs> high;
 };
 
+// A little noise keeps the envelope within reason where a band is empty.
 template <size_t kOrder>
-std::array<float, kOrder> Cepstrum(std::span<const int16_t> samples) {
+std::array<float, kOrder> Cepstrum(std::span<const int16_t> samples, float noise) {
   std::array<float, 2 * kFrame> x;
   for (size_t i = 0; i < x.size(); ++i) {
     const double edge = 0.54 - 0.46 * std::cos(2 * M_PI * std::min(i, x.size() - 1 - i) / 319.0);
@@ -48,6 +49,7 @@ std::array<float, kOrder> Cepstrum(std::span<const int16_t> samples) {
   std::array<float, kOrder + 1> a;
   std::array<float, kOrder> cepstrum;
   CalculateAutoCorrelation(x, r);
+  r[0] *= 1 + noise;
   LevinsonRecursion(r, a);
   Lpc2Cc(std::span(a).template subspan<1>(), cepstrum);
   return cepstrum;
@@ -55,7 +57,7 @@ std::array<float, kOrder> Cepstrum(std::span<const int16_t> samples) {
 
 bool IsLoud(std::span<const int16_t> samples) {
   double energy = 0;
-  for (const int16_t x : samples) energy += double{x} * x;
+  for (const int16_t x : samples) energy += static_cast<double>(x) * x;
   return energy / static_cast<double>(samples.size()) > 100.0 * 100.0;
 }
 
@@ -79,8 +81,8 @@ std::vector<Example> Examples(std::span<const int16_t> speech) {
   for (size_t i = kDelay; i + 2 * kFrame <= narrow.size(); i += kFrame) {
     const auto window = std::span(narrow).subspan(i, 2 * kFrame);
     if (!IsLoud(window)) continue;
-    examples.push_back(
-        {Cepstrum<kBweInputs>(window), Cepstrum<kBweOutputs>(speech.subspan(i - kDelay, 2 * kFrame))});
+    examples.push_back({Cepstrum<kBweInputs>(window, 0),
+                        Cepstrum<kBweOutputs>(speech.subspan(i - kDelay, 2 * kFrame), 1e-4f)});
   }
   return examples;
 }

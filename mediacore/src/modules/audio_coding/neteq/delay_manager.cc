@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "system_wrappers/log_message.h"
 
@@ -17,6 +18,7 @@ constexpr int kStartLevel = 4;
 constexpr int kLimitWindowMs = 20;
 constexpr int kCumulativeSumDrift = 2;  // Q8
 constexpr int kMaxKeptMs = 600'000;
+constexpr int kRecentPeriodMs = 4000;
 
 constexpr bool IsNewer(uint32_t a, uint32_t b) { return static_cast<int32_t>(a - b) > 0; }
 constexpr int16_t Distance(uint16_t from, uint16_t to) { return static_cast<int16_t>(to - from); }
@@ -34,6 +36,7 @@ void DelayManager::Reset() {
   ResetHistogram();
   iat_factor_ = 0;
   packet_iat_ms_ = 0;
+  recent_ = previous_ = {};
   iat_cumulative_sum_ = 0;
   max_iat_cumulative_sum_ = 0;
   max_timer_ms_ = 0;
@@ -122,6 +125,8 @@ int DelayManager::CalculateTargetLevel(int inter_arrival_time, bool late) {
   int level = 1;
   int32_t later = kOne - iat_vector_[0] - iat_vector_[1];
   while (later > late_share && level < kMaxIat) later -= iat_vector_[++level];
+  const int recent_maximum = RecentMaximum(inter_arrival_time);
+  if (!streaming_mode_) level = std::min(level, std::max(recent_maximum, 1));
   base_target_level_ = level;
 
   if (!late) {
@@ -131,6 +136,13 @@ int DelayManager::CalculateTargetLevel(int inter_arrival_time, bool late) {
     level = std::max(level, peaks_recur ? peak_detector_.MaxPeakHeight() : predicted);
   }
   return std::max(level, 1) << 8;
+}
+
+int DelayManager::RecentMaximum(int inter_arrival_time) {
+  if (recent_.length_ms >= kRecentPeriodMs) previous_ = std::exchange(recent_, {.max_iat = 0});
+  recent_.length_ms += packet_length_ms_;
+  recent_.max_iat = std::max(recent_.max_iat, inter_arrival_time);
+  return std::max(recent_.max_iat, previous_.max_iat);
 }
 
 void DelayManager::LimitTargetLevel() {

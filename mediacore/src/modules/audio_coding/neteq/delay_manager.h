@@ -74,6 +74,8 @@ class DelayManager {
   void UpdateHistogram(int inter_arrival_time);
   void UpdateCumulativeSums(uint16_t sequence_number, int packet_length_ms);
   int CalculateTargetLevel(int inter_arrival_time, bool late);
+  // The longest inter-arrival time of the last 4 to 8 s of sound.
+  int RecentMaximum(int inter_arrival_time);
   void LimitTargetLevel();
   bool CanKeepMinimum(int delay_ms) const;
 
@@ -92,6 +94,14 @@ class DelayManager {
   int32_t iat_factor_ = 0;  // Q15, how slowly the histogram forgets
   int32_t base_target_level_ = 0;
   int32_t target_level_ = 0;  // Q8
+
+  // The histogram takes a minute to forget a bad time, and the delay must not stay for so long.
+  struct Period {
+    int32_t length_ms = 0;
+    int32_t max_iat = kMaxIat;
+  };
+  Period recent_;
+  Period previous_;
 
   // While streaming, how far arrivals have fallen behind, in Q8 packets, and the most in recent minutes.
   bool streaming_mode_ = false;

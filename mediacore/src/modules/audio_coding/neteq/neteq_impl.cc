@@ -94,7 +94,7 @@ void NetEqImpl::CreateDecisionLogic(NetEqPlayoutMode mode) {
   if (logic) decision_logic_ = std::move(logic);
 }
 
-int NetEqImpl::Fail(Error error) {
+int NetEqImpl::Fail(int error) {
   error_code_ = error;
   return kFail;
 }
@@ -319,8 +319,8 @@ int NetEqImpl::GetMaxDelayInJitter(uint32_t* delay) {
   const auto timestamps = packet_buffer_.HighestTimestamp();
   if (!timestamps || (dtx_mode_ == kDtxMode2 && PlaysComfortNoise())) return kOk;
   if (IsOlderTimestamp(playout_timestamp_, timestamps->highest)) {
-    *delay = timestamp_scaler_.ToExternal(timestamps->highest) -
-             timestamp_scaler_.ToExternal(playout_timestamp_);
+    *delay =
+        timestamp_scaler_.ToExternal(timestamps->highest) - timestamp_scaler_.ToExternal(playout_timestamp_);
   }
   return kOk;
 }

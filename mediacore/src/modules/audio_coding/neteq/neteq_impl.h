@@ -100,7 +100,7 @@ class NetEqImpl final : public NetEq {
  private:
   void SetSampleRateAndChannels(int sample_rate_hz, size_t channels);
   void CreateDecisionLogic(NetEqPlayoutMode mode);
-  int Fail(Error error);
+  int Fail(int error);
 
   // --- Insertion (neteq_insertion.cc) ---
 
@@ -133,78 +133,84 @@ class NetEqImpl final : public NetEq {
   // Whether the RTP timestamp lies before what is decoded next.
   bool IsExpired(uint32_t rtp_timestamp) const;
 
-  // --- Playing (neteq_playout.cc) ---
+  // --- Playing (neteq_playout.cc). Results are 0, an Error, or below 0 a part's own error code. ---
 
-  Error GetAudioInternal(std::span<int16_t> output, int* samples_per_channel, int* num_channels);
-  // What the next block is made by. Fills packets_ with what is to be decoded for it.
+  // What the next block is made by. packets_ then holds what is to be decoded for it.
   struct Decision {
     Operations operation = kOperationUndefined;
     std::optional<DtmfEvent> tone;  // to be heard in the block
   };
-  Error GetDecision(Decision* decision);
-  void SubstituteMissingPacket();
-  void DiscardStaleComfortNoise();
-  void AdjustLevelDuringComfortNoise();
-  Error RestartStream(const Decision& decision, Operations* operation);
-  // How much more sound the operation needs, in samples of each channel. Nothing when it needs none; it may
-  // become another operation.
-  std::optional<int> RequiredSamples(int samples_left, const std::optional<DtmfEvent>& tone,
-                                     Operations* operation);
-  std::optional<int> RequiredToAccelerate(int samples_left, Operations* operation);
-  std::optional<int> RequiredToExpand(int samples_left);
-  // Moves packets from the buffer into packets_. Returns the samples of each channel that they hold, or -1.
-  int ExtractPackets(int required_samples);
-  int DurationOf(const Packet& packet);
-  void NoteDecoded(const Packet& packet);
 
-  // Decodes packets_ into decoded(). Without success, the operation becomes concealment.
-  Error Decode(Operations* operation);
-  Error ActivateDecoder(uint8_t payload_type, AudioDecoder** decoder);
-  Error DecodeLoop(AudioDecoder* decoder);
-  int DecodePacket(const Packet& packet, AudioDecoder* decoder, std::span<int16_t> free);
-
-  Error MakeBlock(const Decision& decision);
-  int BufferDeficit() const;
+  int GetAudioInternal(std::span<int16_t> output, int* samples_per_channel, int* num_channels);
+  // Returns false, with silence in the output, when there isn't enough to play.
+  bool ReadBlock(std::span<int16_t> output);
   void EnsureOverlap();
+  void ListenToDecoded(Operations operation);
+  void LearnBackgroundNoise();
   void UpdateTimestamps();
   NetEqOutputType LastOutputType() const;
 
-  // The packet that is decoded next; null when none waits.
-  const Packet* next_packet() const { return packet_buffer_.NextPacket(); }
-  // The timestamp that playing has come to, with the noise or concealment played since the last packet.
-  uint32_t played_timestamp() const;
-  int samples_left() const;
-  int output_size() const { return sample_rate_hz_ / 100; }  // 10 ms, in samples of each channel
-  int Milliseconds(int ms) const { return sample_rate_hz_ / 1000 * ms; }
-  bool PlaysComfortNoise() const {
-    return last_mode_ == kModeComfortNoise || last_mode_ == kModeCodecComfortNoise;
-  }
+  int GetDecision(Decision* decision);
+  void DiscardOldPackets();
+  void SubstituteMissingPacket();
+  void DescribeNextPacket();
+  void DiscardStaleComfortNoise();
+  void AdjustLevelDuringComfortNoise();
+  // How many packets less than wanted are there.
+  int BufferDeficit() const;
+  // Returns false when there is nothing to go on with.
+  bool Restart(Decision* decision);
+  // How much more sound the operation needs, in samples of each channel; nothing when `left` in the sync
+  // buffer is enough. The operation may change.
+  std::optional<int> RequiredSamples(int left, Operations* operation);
+  std::optional<int> RequiredToStretch(int left, Operations* operation);
+  void TakePackets(int left, int required, Operations* operation);
+  // Returns how long the packets are, in samples of each channel.
+  int ExtractPackets(int required);
+  bool NextPacketFollows(const Packet& packet) const;
+  int DurationOf(const Packet& packet);
 
-  // --- Operations (neteq_operations.cc): each makes the next sound and sets last_mode_ ---
+  // Decodes packets_ into decoded(). Without success, the operation becomes concealment.
+  int Decode(Operations* operation);
+  AudioDecoder* ActivateDecoder(uint8_t payload_type);
+  int DecodeLoop(AudioDecoder& decoder);
+  int DecodePacket(const Packet& packet, AudioDecoder& decoder, std::span<int16_t> free);
 
-  void DoNormal();
-  void DoMerge();
-  void DoExpand();
-  Error DoAccelerate();
-  void DropSilence(int samples);
-  Error DoPreemptiveExpand(int deficit_packets);
-  // Returns false when there is no room for noise.
+  // --- Operations (neteq_operations.cc) ---
+
+  int MakeBlock(Decision* decision);
+  int DoNormal();
+  int DoMerge();
+  int DoExpand();
+  int DoAccelerate();
+  void DropSilence();
+  int DoPreemptiveExpand(int deficit_packets);
   bool InsertComfortNoise(int deficit_packets);
-  Error DoRfc3389Cng();
-  Error UpdateCngParameters();
-  void DoCodecInternalCng();
-  Error DoDtmf(const DtmfEvent& tone);
-  Error DtmfOverdub(const DtmfEvent& tone, std::span<int16_t> output);
+  int DoRfc3389Cng();
+  int UpdateCngParameters();
+  int DoCodecInternalCng();
+  int DoDtmf(std::optional<DtmfEvent>* tone);
+  int DtmfOverdub(const DtmfEvent& tone, std::span<int16_t> output);
   int GenerateTone(const DtmfEvent& tone, int samples, AudioMultiVector* output);
-  void DoAlternativePlc(bool increase_timestamp);
-  void DoRepetition();
-
-  // A time stretch needs 30 ms. What is missing is borrowed from the sync buffer's end.
+  int DoAlternativePlc(bool increase_timestamp);
+  int DoRepetition(bool increase_timestamp);
   int Borrow();
   void ReturnBorrowed(int borrowed);
   void CountConcealed(int samples);
-  void EndOperation();
+  int EndOperation();
 
+  // The packet that is decoded next; null when none waits.
+  const Packet* next_packet() const { return packet_buffer_.NextPacket(); }
+  // Where playing is, with the noise or concealment made since the last packet.
+  uint32_t played_timestamp() const;
+  // Samples of each channel to be played, without those that the next sound blends into.
+  int samples_left() const;
+  int Milliseconds(int ms) const { return sample_rate_hz_ / 1000 * ms; }  // in samples of each channel
+  int output_size() const { return Milliseconds(10); }
+  int FadeLength() const { return sample_rate_hz_ / 400; }  // 2.5 ms
+  bool PlaysComfortNoise() const {
+    return last_mode_ == kModeComfortNoise || last_mode_ == kModeCodecComfortNoise;
+  }
   std::span<int16_t> decoded() { return std::span(decoded_buffer_).first(decoded_length_); }
   int decoded_per_channel() const { return decoded_length_ / static_cast<int>(path_->channels()); }
 

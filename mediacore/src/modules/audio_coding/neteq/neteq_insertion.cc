@@ -47,8 +47,7 @@ int NetEqImpl::InsertSyncPacket(const VrtcRTPHeader& header, uint32_t receive_ti
 }
 
 bool NetEqImpl::IsExpired(uint32_t rtp_timestamp) const {
-  return IsOlderTimestamp(rtp_timestamp,
-                          timestamp_scaler_.ToExternal(path_->sync_buffer.end_timestamp()));
+  return IsOlderTimestamp(rtp_timestamp, timestamp_scaler_.ToExternal(path_->sync_buffer.end_timestamp()));
 }
 
 NetEq::Error NetEqImpl::InsertPacketInternal(const Arrival& arrival) {
@@ -108,8 +107,7 @@ NetEq::Error NetEqImpl::CheckSyncPacket(const VrtcRTPHeader& header) const {
     return kSyncPacketRefused;
   }
   if (first_packet_ || type != current_payload_type_ || header.ssrc != ssrc_) {
-    VRTC_LOG(kLogError)
-        << "InsertPacketInternal: Changing codec, SSRC or first packet with sync-packet.";
+    VRTC_LOG(kLogError) << "InsertPacketInternal: Changing codec, SSRC or first packet with sync-packet.";
     return kSyncPacketRefused;
   }
   return kNoError;
@@ -217,8 +215,8 @@ NetEq::Error NetEqImpl::Split(PacketList& packets) {
 }
 
 bool NetEqImpl::Store(PacketList& packets) {
-  const bool flushed = packet_buffer_.InsertPacketList(packets, decoders_, &current_payload_type_,
-                                                       &current_cng_payload_type_);
+  const bool flushed =
+      packet_buffer_.InsertPacketList(packets, decoders_, &current_payload_type_, &current_cng_payload_type_);
   if (flushed) {
     VRTC_LOG(kLogWarning) << "InsertPacketInternal: Packet buffer flushed";
     lbr_stream_.Flush();

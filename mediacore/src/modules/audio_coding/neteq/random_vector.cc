@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstddef>
+#include <iterator>
 
 namespace VoctaRTC {
 namespace {
@@ -12,27 +13,40 @@ constexpr double SquareRoot(double value) {
   return root;
 }
 
-// Sums of twelve uniform numbers are as good as Gaussian. They are brought to a mean of 0 and a variance
+// These come first.
+constexpr int16_t kFirst[] = {2680, 5532, 441, 5520, 16170, -5146};
+
+// Sums of twelve uniform numbers are as good as Gaussian. The whole table has a mean of 0 and a variance
 // of 1.
 constexpr auto kTable = [] {
   constexpr int kSize = RandomVector::kRandomTableSize;
+  constexpr int kRest = kSize - static_cast<int>(std::size(kFirst));
   constexpr double kOne = 8192;
-  std::array<double, kSize> noise{};
+  std::array<double, kRest> noise{};
   uint32_t seed = 777;
-  double mean = 0;
+  double noise_mean = 0;
   for (double& value : noise) {
     for (int i = 0; i < 12; ++i) {
       seed = seed * 1664525 + 1013904223;
       value += seed >> 8;
     }
-    mean += value / kSize;
+    noise_mean += value / kRest;
   }
-  double variance = 0;
-  for (double value : noise) variance += (value - mean) * (value - mean) / kSize;
+  double noise_variance = 0;
+  for (double value : noise) noise_variance += (value - noise_mean) * (value - noise_mean) / kRest;
 
   std::array<int16_t, kSize> table{};
-  const double scale = kOne / SquareRoot(variance);
-  for (size_t i = 0; i < kSize; ++i) table[i] = static_cast<int16_t>((noise[i] - mean) * scale);
+  double mean = 0;
+  double variance = kOne * kOne * kSize / kRest;
+  for (size_t i = 0; i < std::size(kFirst); ++i) {
+    table[i] = kFirst[i];
+    mean -= static_cast<double>(kFirst[i]) / kRest;
+    variance -= static_cast<double>(kFirst[i]) * kFirst[i] / kRest;
+  }
+  const double scale = SquareRoot((variance - mean * mean) / noise_variance);
+  for (size_t i = 0; i < kRest; ++i) {
+    table[std::size(kFirst) + i] = static_cast<int16_t>(mean + (noise[i] - noise_mean) * scale);
+  }
   return table;
 }();
 

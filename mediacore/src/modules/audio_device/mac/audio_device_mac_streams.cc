@@ -1,0 +1,329 @@
+// How the streams begin and end, and what happens to their devices meanwhile.
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+
+#include "modules/audio_device/mac/audio_device_mac.h"
+#include "modules/audio_device/mac/audio_property_mac.h"
+#include "system_wrappers/tick_time.h"
+#include "system_wrappers/trace.h"
+
+namespace VoctaRTC {
+namespace {
+
+constexpr UInt32 kMaxDeviceChannels = 64;
+constexpr uint32_t kCaptureBufferMs = 20;
+constexpr uint32_t kMaxStopMs = 2000;
+constexpr int64_t kMinRoutingIntervalMs = 200;
+constexpr UInt32 kInternalSpeakers = 'ispk';
+
+AudioPropertyMac FormatOf(AudioDeviceID device, UInt32 scope) {
+  return {device, kAudioDevicePropertyStreamFormat, scope};
+}
+
+AudioPropertyMac DataSourceOf(AudioDeviceID device) {
+  return {device, kAudioDevicePropertyDataSource, kAudioDevicePropertyScopeOutput};
+}
+
+AudioStreamBasicDescription EngineFormat(uint32_t channels) {
+  const UInt32 bytes = sizeof(int16_t) * channels;
+  return {.mSampleRate = kEngineSampleRateHz,
+          .mFormatID = kAudioFormatLinearPCM,
+          .mFormatFlags = kAudioFormatFlagIsSignedInteger | kAudioFormatFlagIsPacked,
+          .mBytesPerPacket = bytes,
+          .mFramesPerPacket = 1,
+          .mBytesPerFrame = bytes,
+          .mChannelsPerFrame = channels,
+          .mBitsPerChannel = 16,
+          .mReserved = 0};
+}
+
+}  // namespace
+
+int32_t AudioDeviceMac::InitPlayout() {
+  std::scoped_lock hold(lock_);
+  if (playout_.running || !playout_.selected) return -1;
+  if (playout_.initialized) return 0;
+  if (InitSpeaker() == -1) {
+    Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "  InitSpeaker() failed");
+  }
+  render_ring_.reset();
+  if (!OpenStream(playout_, playout_buffer_ms_)) return -1;
+  if (HasDataSource()) {
+    routing_mode_ = ReadDataSource();
+    data_source_changed_ = true;
+    DataSourceOf(playout_.device).AddListener(objectListenerProc, this);
+  }
+  return 0;
+}
+
+int32_t AudioDeviceMac::InitRecording() {
+  std::scoped_lock hold(lock_);
+  if (recording_.running || !recording_.selected) return -1;
+  if (recording_.initialized) return 0;
+  if (InitMicrophone() == -1) {
+    Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "  InitMicrophone() failed");
+  }
+  capture_ring_.reset();
+  capture_conversion_ = nullptr;
+  return OpenStream(recording_, kCaptureBufferMs) ? 0 : -1;
+}
+
+bool AudioDeviceMac::OpenStream(Stream& stream, uint32_t buffer_ms) {
+  stream.delay_us = 0;
+  // First of all, so that no change of the format is missed.
+  const OSStatus error = FormatOf(stream.device, stream.scope).AddListener(objectListenerProc, this);
+  if (error) Fail("Error in AudioObjectAddPropertyListener()", error);
+  stream.initialized = error == kAudioHardwareNoError && UpdateConversion(stream) &&
+                       SetHardwareBuffer(stream, buffer_ms) && ReadLatency(stream) && CreateIoProc(stream);
+  if (!stream.initialized) CloseStream(stream);
+  return stream.initialized;
+}
+
+void AudioDeviceMac::CloseStream(Stream& stream) {
+  FormatOf(stream.device, stream.scope).RemoveListener(objectListenerProc, this);
+  std::scoped_lock hold(stream.format_lock);
+  stream.conversion.Clear();
+  stream.initialized = false;
+}
+
+bool AudioDeviceMac::UpdateConversion(Stream& stream) {
+  std::scoped_lock hold(stream.format_lock);
+  AudioStreamBasicDescription format;
+  if (const OSStatus error = FormatOf(stream.device, stream.scope).Get(format)) {
+    Fail("Error in AudioObjectGetPropertyData(kAudioDevicePropertyStreamFormat)", error);
+    return false;
+  }
+  if (!IsUsable(stream, format)) return false;
+
+  if (stream.channels == 2 && format.mChannelsPerFrame == 1) {
+    Trace::Add(kTraceInfo, kTraceAudioDevice, id_, "Stereo %s unavailable on this device", stream.name);
+    stream.channels = 1;
+  }
+  auto conversion = std::make_unique<ConversionMac>(format, stream.channels);
+  const AudioStreamBasicDescription engine = EngineFormat(stream.channels);
+  const bool plays = &stream == &playout_;
+  const OSStatus error = plays ? AudioConverterNew(&engine, &format, &conversion->converter)
+                               : AudioConverterNew(&format, &engine, &conversion->converter);
+  if (error) {
+    Fail("Error in AudioConverterNew()", error);
+    return false;
+  }
+  stream.conversion.Replace(std::move(conversion));
+  if (plays) {
+    buffer_->SetPlayoutSampleRate(kEngineSampleRateHz);
+    buffer_->SetPlayoutChannels(stream.channels);
+  } else {
+    buffer_->SetRecordingSampleRate(kEngineSampleRateHz);
+    buffer_->SetRecordingChannels(stream.channels);
+  }
+  return true;
+}
+
+bool AudioDeviceMac::IsUsable(const Stream& stream, const AudioStreamBasicDescription& format) const {
+  Trace::Add(kTraceDebug, kTraceAudioDevice, id_,
+             "%s stream format: mSampleRate = %f, mChannelsPerFrame = %u, mBytesPerFrame = %u, "
+             "mBitsPerChannel = %u, mFormatFlags = %u",
+             stream.direction, format.mSampleRate, format.mChannelsPerFrame, format.mBytesPerFrame,
+             format.mBitsPerChannel, format.mFormatFlags);
+  if (format.mFormatID != kAudioFormatLinearPCM) {
+    Trace::Add(kTraceError, kTraceAudioDevice, id_, "Unacceptable %s stream format -> mFormatID",
+               stream.direction);
+    return false;
+  }
+  if (format.mChannelsPerFrame > kMaxDeviceChannels) {
+    Trace::Add(kTraceError, kTraceAudioDevice, id_, "Too many channels on %s device (mChannelsPerFrame = %u)",
+               stream.direction, format.mChannelsPerFrame);
+    return false;
+  }
+  if (format.mFormatFlags & kAudioFormatFlagIsNonInterleaved) {
+    Trace::Add(kTraceError, kTraceAudioDevice, id_, "Non-interleaved audio data is not supported.");
+    return false;
+  }
+  const double block_samples = format.mChannelsPerFrame * format.mSampleRate / 100 * 2;
+  if (&stream == &recording_ && block_samples > kCaptureRingSamples) {
+    Trace::Add(kTraceError, kTraceAudioDevice, id_,
+               "Input IO block size (%d) is larger than ring buffer (%u)", static_cast<int>(block_samples),
+               static_cast<unsigned>(kCaptureRingSamples));
+    return false;
+  }
+  return true;
+}
+
+bool AudioDeviceMac::SetHardwareBuffer(const Stream& stream, uint32_t size_ms) const {
+  const AudioStreamBasicDescription& format = stream.conversion->device;
+  UInt32 bytes =
+      static_cast<UInt32>(format.mSampleRate / 1000 * size_ms * format.mChannelsPerFrame * sizeof(Float32));
+  if (format.mFramesPerPacket != 0) {
+    bytes = (bytes + format.mFramesPerPacket - 1) / format.mFramesPerPacket * format.mFramesPerPacket;
+  }
+  AudioValueRange range;
+  if (const OSStatus error =
+          AudioPropertyMac(stream.device, kAudioDevicePropertyBufferSizeRange, stream.scope).Get(range)) {
+    Fail("Error in AudioObjectGetPropertyData(kAudioDevicePropertyBufferSizeRange)", error);
+    return false;
+  }
+  bytes = std::clamp(bytes, static_cast<UInt32>(range.mMinimum), static_cast<UInt32>(range.mMaximum));
+  if (const OSStatus error =
+          AudioPropertyMac(stream.device, kAudioDevicePropertyBufferSize, stream.scope).Set(bytes)) {
+    Fail("Error in AudioObjectSetPropertyData(kAudioDevicePropertyBufferSize)", error);
+    return false;
+  }
+  return true;
+}
+
+bool AudioDeviceMac::ReadLatency(Stream& stream) {
+  UInt32 frames = 0;
+  if (const OSStatus error =
+          AudioPropertyMac(stream.device, kAudioDevicePropertyLatency, stream.scope).Get(frames)) {
+    Fail("Error in AudioObjectGetPropertyData(kAudioDevicePropertyLatency)", error);
+    return false;
+  }
+  // Counted twice: the device's streams, which aren't asked, add about as much as the device.
+  stream.latency_us = 2 * static_cast<uint32_t>(1e6 * frames / stream.conversion->device.mSampleRate);
+  return true;
+}
+
+bool AudioDeviceMac::SharesIoProc(const Stream& stream) {
+  const Stream& other = Other(stream);
+  return other.initialized && other.device == stream.device;
+}
+
+bool AudioDeviceMac::CreateIoProc(Stream& stream) {
+  if (SharesIoProc(stream)) {
+    stream.io_proc = Other(stream).io_proc;
+    return true;
+  }
+  const OSStatus error = AudioDeviceCreateIOProcID(stream.device, deviceIOProc, this, &stream.io_proc);
+  if (error) Fail("Error in AudioDeviceCreateIOProcID()", error);
+  return error == kAudioHardwareNoError;
+}
+
+int32_t AudioDeviceMac::StartStream(Stream& stream) {
+  std::scoped_lock hold(lock_);
+  if (!stream.initialized) return -1;
+  if (stream.running.exchange(true)) return 0;
+  stream.worker->Start();
+  if (SharesIoProc(stream) && Other(stream).running) return 0;
+  const OSStatus error = AudioDeviceStart(stream.device, stream.io_proc);
+  if (error == kAudioHardwareNoError) return 0;
+  stream.running = false;
+  return Fail("Error in AudioDeviceStart()", error);
+}
+
+int32_t AudioDeviceMac::StopStream(Stream& stream) {
+  std::unique_lock hold(lock_);
+  if (!stream.initialized) return 0;
+  const bool was_running = stream.running.exchange(false);
+  // The worker may be in the engine, which may want this device.
+  hold.unlock();
+  if (was_running && stream.alive) LeaveIoProc(stream);
+  semaphore_signal_all(stream.samples_moved);
+  if (!stream.worker->Stop()) {
+    Trace::Add(kTraceError, kTraceAudioDevice, id_, " Timed out waiting for the %s worker thread to stop.",
+               stream.direction);
+  }
+  hold.lock();
+  EndIoProc(stream);
+  if (&stream == &playout_ && is_macbook_) {
+    DataSourceOf(stream.device).RemoveListener(objectListenerProc, this);
+  }
+  CloseStream(stream);
+  Trace::Add(kTraceDebug, kTraceAudioDevice, id_, "%s stopped", stream.name);
+  return 0;
+}
+
+// Waits until the procedure has seen that the stream isn't running.
+void AudioDeviceMac::LeaveIoProc(Stream& stream) {
+  stream.left->Reset();
+  stream.leaves = true;
+  if (stream.left->Wait(kMaxStopMs) == kEventSignalled) return;
+  stream.leaves = false;
+  Trace::Add(kTraceWarning, kTraceAudioDevice, id_,
+             " Timed out stopping the %s IOProc. We may have failed to detect a device removal.",
+             stream.direction);
+}
+
+// The procedure goes on while the other direction needs it.
+void AudioDeviceMac::EndIoProc(Stream& stream) {
+  if (stream.io_proc == nullptr) return;
+  const bool shared = SharesIoProc(stream);
+  OSStatus error = kAudioHardwareNoError;
+  if (!shared || !Other(stream).running) error = AudioDeviceStop(stream.device, stream.io_proc);
+  if (!shared && !error) error = AudioDeviceDestroyIOProcID(stream.device, stream.io_proc);
+  if (error) Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "Error in AudioDeviceStop(): %d", error);
+  stream.io_proc = nullptr;
+}
+
+// What the hardware reports
+
+OSStatus AudioDeviceMac::objectListenerProc(AudioObjectID object, UInt32 count,
+                                            const AudioObjectPropertyAddress* addresses, void* client) {
+  AudioDeviceMac& device = *static_cast<AudioDeviceMac*>(client);
+  for (UInt32 i = 0; i < count; ++i) {
+    switch (addresses[i].mSelector) {
+      case kAudioHardwarePropertyDevices:
+        device.HandleDeviceChange(device.recording_);
+        device.HandleDeviceChange(device.playout_);
+        break;
+      case kAudioDevicePropertyStreamFormat:
+        device.HandleFormatChange(object, addresses[i].mScope);
+        break;
+      case kAudioDevicePropertyDataSource:
+        device.HandleDataSourceChange();
+        break;
+    }
+  }
+  return 0;
+}
+
+// A removed device ends its worker and becomes an error for the module to report. The next initialisation
+// takes the default device.
+void AudioDeviceMac::HandleDeviceChange(Stream& stream) {
+  if (stream.device == kAudioObjectUnknown || !stream.alive) return;
+  UInt32 is_alive = 0;
+  const OSStatus error =
+      AudioPropertyMac(stream.device, kAudioDevicePropertyDeviceIsAlive, stream.scope).Get(is_alive);
+  if (error != kAudioHardwareNoError && error != kAudioHardwareBadDeviceError) {
+    Fail("Error in AudioDeviceGetProperty()", error);
+    return;
+  }
+  if (error == kAudioHardwareNoError && is_alive) return;
+  Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "%s device is not alive (probably removed)", stream.name);
+  stream.alive = false;
+  stream.error = true;
+  stream.index = 0;
+}
+
+void AudioDeviceMac::HandleFormatChange(AudioObjectID device, UInt32 scope) {
+  Stream& stream = scope == playout_.scope ? playout_ : recording_;
+  if (stream.device != device) return;
+  Trace::Add(kTraceDebug, kTraceAudioDevice, id_, "Stream format changed");
+  UpdateConversion(stream);
+}
+
+bool AudioDeviceMac::HasDataSource() const { return is_macbook_ && DataSourceOf(playout_.device).Exists(); }
+
+// Through a laptop's own speakers, stereo is played on the right.
+RoutingMode AudioDeviceMac::ReadDataSource() {
+  UInt32 source = 0;
+  if (const OSStatus error = DataSourceOf(playout_.device).Get(source)) {
+    Fail("Error in AudioObjectGetPropertyData(kAudioDevicePropertyDataSource)", error);
+  }
+  pan_right_ = source == kInternalSpeakers;
+  Trace::Add(kTraceDebug, kTraceAudioDevice, id_,
+             pan_right_ ? "MacBook Pro using internal speakers; stereo panning right"
+                        : "MacBook Pro not using internal speakers");
+  return pan_right_ ? kRoutingInternalSpeakers : kRoutingOther;
+}
+
+// Several notifications may come for one change.
+void AudioDeviceMac::HandleDataSourceChange() {
+  const RoutingMode mode = ReadDataSource();
+  const int64_t now_ms = TickTime::Milliseconds();
+  if (now_ms - last_routing_change_ms_ <= kMinRoutingIntervalMs) return;
+  last_routing_change_ms_ = now_ms;
+  if (routing_mode_.exchange(mode) != mode) data_source_changed_ = true;
+}
+
+}  // namespace VoctaRTC

@@ -1,0 +1,295 @@
+#include "modules/audio_device/mac/audio_device_mac.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cmath>
+#include <functional>
+#include <mutex>
+#include <numbers>
+#include <string>
+#include <vector>
+
+#include "platform/simulated_audio.h"
+#include "system_wrappers/tick_time.h"
+
+namespace VoctaRTC {
+namespace {
+
+constexpr double kTwoPi = 2 * std::numbers::pi;
+
+void SetTone(float* samples, size_t frames, size_t channels, double rate, int64_t& position) {
+  for (size_t i = 0; i < frames; ++i, ++position) {
+    const double value = 0.5 * std::sin(kTwoPi * 1000 * static_cast<double>(position) / rate);
+    std::fill_n(samples + i * channels, channels, static_cast<float>(value));
+  }
+}
+
+// How far all that is not the 1 kHz tone lies below it, in dB. A single gap or repeated sample shows.
+double ToneClarityDb(const std::vector<float>& mono, double rate) {
+  double sine = 0, cosine = 0, energy = 0;
+  for (size_t i = 0; i < mono.size(); ++i) {
+    const double phase = kTwoPi * 1000 * static_cast<double>(i) / rate;
+    sine += mono[i] * std::sin(phase);
+    cosine += mono[i] * std::cos(phase);
+    energy += mono[i] * mono[i];
+  }
+  const double tone = 2 * (sine * sine + cosine * cosine) / static_cast<double>(mono.size());
+  return 10 * std::log10(tone / std::max(energy - tone, 1e-12));
+}
+
+// Plays a tone, keeps what is recorded.
+class ToneTransport final : public AudioTransport {
+ public:
+  int32_t RecordedDataIsAvailable(const int16_t* samples, uint32_t frames, uint8_t, uint8_t channels,
+                                  uint32_t rate, uint32_t delay_ms, int32_t, uint32_t mic_level,
+                                  bool key_pressed, uint32_t& new_mic_level) override {
+    std::scoped_lock hold(lock_);
+    for (uint32_t i = 0; i < frames; ++i) recorded.push_back(samples[i * channels] / 32768.0f);
+    last_delay_ms = delay_ms;
+    last_mic_level = mic_level;
+    keys += key_pressed;
+    new_mic_level = wanted_mic_level;
+    return 0;
+  }
+  int32_t NeedMorePlayData(uint32_t frames, uint8_t, uint8_t channels, uint32_t rate, int16_t* samples,
+                           uint32_t& written) override {
+    std::vector<float> tone(frames * channels);
+    SetTone(tone.data(), frames, channels, rate, position_);
+    for (size_t i = 0; i < tone.size(); ++i) samples[i] = static_cast<int16_t>(std::lround(tone[i] * 32767));
+    written = frames;
+    return 0;
+  }
+  int32_t LoopbackDataIsAvailable(const int16_t*, uint32_t, uint8_t, uint8_t, uint32_t) override {
+    return -1;
+  }
+
+  std::vector<float> Recorded() {
+    std::scoped_lock hold(lock_);
+    return recorded;
+  }
+
+  std::vector<float> recorded;
+  std::atomic<uint32_t> last_delay_ms = 0;
+  std::atomic<uint32_t> last_mic_level = 0;
+  std::atomic<uint32_t> wanted_mic_level = 0;
+  std::atomic<int> keys = 0;
+
+ private:
+  std::mutex lock_;
+  int64_t position_ = 0;
+};
+
+// A simulated device whose microphone hears a tone and whose loudspeaker keeps what it plays.
+class ToneDevice {
+ public:
+  explicit ToneDevice(uint32_t inputs, uint32_t outputs, double rate = 48000, std::string name = "Tone")
+      : id(simulated_audio::plugIn({
+            .name = std::move(name),
+            .sampleRate = rate,
+            .inputChannels = inputs,
+            .outputChannels = outputs,
+            .microphone =
+                [this, inputs, rate](std::span<float> samples, uint64_t) {
+                  SetTone(samples.data(), samples.size() / inputs, inputs, rate, position_);
+                },
+            .loudspeaker =
+                [this](std::span<const float> samples, uint64_t) {
+                  std::scoped_lock hold(lock_);
+                  played_.insert(played_.end(), samples.begin(), samples.end());
+                },
+        })) {}
+  ~ToneDevice() { simulated_audio::unplug(id); }
+
+  std::vector<float> Played() {
+    std::scoped_lock hold(lock_);
+    return played_;
+  }
+
+ private:
+  std::mutex lock_;
+  std::vector<float> played_;
+  int64_t position_ = 0;
+
+ public:
+  const AudioDeviceID id;
+};
+
+bool WaitUntil(const std::function<bool()>& condition) {
+  for (int i = 0; i < 500; ++i) {
+    if (condition()) return true;
+    SleepMs(10);
+  }
+  return false;
+}
+
+// The part of a signal that begins after 100 ms and is a second long.
+std::vector<float> Middle(const std::vector<float>& signal, size_t rate, size_t channels = 1,
+                          size_t channel = 0) {
+  std::vector<float> middle;
+  for (size_t i = rate / 10; i < rate / 10 + rate; ++i) middle.push_back(signal[i * channels + channel]);
+  return middle;
+}
+
+class AudioDeviceMacTest : public testing::Test {
+ protected:
+  AudioDeviceMacTest() {
+    buffer_.RegisterAudioCallback(&transport_);
+    device_.AttachAudioBuffer(&buffer_);
+  }
+
+  void Run(uint16_t playout_index, uint16_t recording_index) {
+    ASSERT_EQ(device_.Init(), 0);
+    ASSERT_EQ(device_.SetPlayoutDevice(playout_index), 0);
+    ASSERT_EQ(device_.SetRecordingDevice(recording_index), 0);
+    ASSERT_EQ(device_.InitPlayout(), 0);
+    ASSERT_EQ(device_.InitRecording(), 0);
+    ASSERT_EQ(device_.StartPlayout(), 0);
+    ASSERT_EQ(device_.StartRecording(), 0);
+  }
+
+  ToneTransport transport_;
+  AudioDeviceBuffer buffer_;
+  AudioDeviceMac device_{1};
+};
+
+TEST_F(AudioDeviceMacTest, ListsTheDefaultDeviceFirst) {
+  char name[AudioDeviceModule::kMaxDeviceNameSize];
+  char id[AudioDeviceModule::kMaxDeviceNameSize];
+  EXPECT_EQ(device_.PlayoutDevices(), 0);
+  EXPECT_EQ(device_.SetPlayoutDevice(uint16_t{0}), -1);
+
+  ToneDevice speakers(0, 2, 48000, "Speakers");
+  ToneDevice headset(1, 2, 48000, "Headset");
+  ToneDevice microphone(1, 0, 48000, "Microphone");
+  simulated_audio::change(kAudioObjectSystemObject,
+                          {kAudioHardwarePropertyDefaultOutputDevice, kAudioObjectPropertyScopeGlobal, 0},
+                          headset.id);
+  EXPECT_EQ(device_.PlayoutDevices(), 2);
+  EXPECT_EQ(device_.PlayoutDeviceName(0, name, id), 0);
+  EXPECT_STREQ(name, "default (Headset)");
+  EXPECT_EQ(id, std::to_string(headset.id));
+  EXPECT_EQ(device_.PlayoutDeviceName(1, name, nullptr), 0);
+  EXPECT_STREQ(name, "Speakers");
+
+  EXPECT_EQ(device_.SetPlayoutDevice(uint16_t{2}), -1);
+  EXPECT_EQ(device_.SetPlayoutDevice(""), -1);
+  EXPECT_EQ(device_.SetPlayoutDevice(std::to_string(speakers.id).c_str()), 0);
+  EXPECT_EQ(device_.CurrentPlayoutDevice(name), 0);
+  EXPECT_STREQ(name, "Speakers");
+}
+
+TEST_F(AudioDeviceMacTest, PlaysAndRecordsWithoutAGap) {
+  struct Case {
+    const char* name;
+    double rate;
+    bool is_one_device;
+  };
+  for (const Case& at : {Case{"one device", 48000, true}, {"two devices", 44100, false}}) {
+    SCOPED_TRACE(at.name);
+    ToneDevice first(at.is_one_device ? 2 : 0, 2, at.rate);
+    ToneDevice second(1, 0, at.rate);
+    transport_.recorded.clear();
+    Run(0, 0);
+    const size_t rate = static_cast<size_t>(at.rate);
+    ASSERT_TRUE(WaitUntil([&] {
+      return first.Played().size() > 2 * rate * 12 / 10 && transport_.Recorded().size() > 32000 * 12 / 10;
+    }));
+    uint16_t playout_delay_ms, recording_delay_ms;
+    device_.PlayoutDelay(playout_delay_ms);
+    device_.RecordingDelay(recording_delay_ms);
+    EXPECT_LE(playout_delay_ms, 60);
+    EXPECT_LE(recording_delay_ms, 50);
+
+    // One direction goes on without the other.
+    const size_t recorded = transport_.Recorded().size();
+    EXPECT_EQ(device_.StopPlayout(), 0);
+    EXPECT_TRUE(WaitUntil([&] { return transport_.Recorded().size() > recorded + 3200; }));
+    EXPECT_EQ(device_.StopRecording(), 0);
+    EXPECT_EQ(device_.Terminate(), 0);
+
+    EXPECT_GT(ToneClarityDb(Middle(first.Played(), rate, 2, 0), at.rate), 50);
+    EXPECT_GT(ToneClarityDb(Middle(first.Played(), rate, 2, 1), at.rate), 50);
+    EXPECT_GT(ToneClarityDb(Middle(transport_.Recorded(), 32000), 32000), 50);
+  }
+}
+
+TEST_F(AudioDeviceMacTest, SurvivesTheRemovalOfItsDevices) {
+  ToneDevice remaining(1, 1);
+  {
+    ToneDevice removed(2, 2);
+    Run(1, 1);
+    EXPECT_TRUE(WaitUntil([&] { return !transport_.Recorded().empty(); }));
+  }
+  EXPECT_TRUE(device_.RecordingError());
+  EXPECT_TRUE(device_.PlayoutError());
+  device_.ClearRecordingError();
+  ToneDevice unrelated(1, 1);
+  EXPECT_FALSE(device_.RecordingError());
+
+  EXPECT_EQ(device_.StopRecording(), 0);
+  EXPECT_EQ(device_.StopPlayout(), 0);
+  ASSERT_EQ(device_.InitRecording(), 0);
+  ASSERT_EQ(device_.StartRecording(), 0);
+  const size_t recorded = transport_.Recorded().size();
+  EXPECT_TRUE(WaitUntil([&] { return transport_.Recorded().size() > recorded; }));
+}
+
+TEST_F(AudioDeviceMacTest, FollowsAChangeOfTheFormat) {
+  ToneDevice device(2, 2);
+  Run(0, 0);
+  EXPECT_TRUE(WaitUntil([&] { return device.Played().size() > 9600; }));
+  simulated_audio::changeFormat(device.id, 96000, 2, 1);
+  const size_t before = transport_.Recorded().size();
+  const size_t played = device.Played().size();
+  EXPECT_TRUE(WaitUntil([&] { return device.Played().size() > played + 96000 * 13 / 10; }));
+  EXPECT_EQ(buffer_.PlayoutChannels(), 1);
+  std::vector<float> after = device.Played();
+  after.erase(after.begin(), after.begin() + static_cast<std::ptrdiff_t>(played));
+  EXPECT_GT(ToneClarityDb(Middle(after, 96000), 96000), 50);
+  EXPECT_GT(transport_.Recorded().size(), before + 32000);
+}
+
+TEST_F(AudioDeviceMacTest, PlaysOnTheRightOfALaptopsOwnSpeakers) {
+  simulated_audio::setModel("MacBookPro11,3");
+  ToneDevice device(1, 2);
+  const AudioObjectPropertyAddress source = {kAudioDevicePropertyDataSource, kAudioDevicePropertyScopeOutput,
+                                             0};
+  simulated_audio::change(device.id, source, UInt32{'ispk'});
+  Run(0, 0);
+  RoutingMode mode;
+  EXPECT_TRUE(device_.DataSourceChange(mode));
+  EXPECT_EQ(mode, kRoutingInternalSpeakers);
+  EXPECT_FALSE(device_.DataSourceChange(mode));
+  EXPECT_TRUE(WaitUntil([&] { return device.Played().size() > 9600; }));
+  float left = 0, right = 0;
+  const std::vector<float> played = device.Played();
+  for (size_t i = 0; i < played.size(); i += 2) {
+    left = std::max(left, played[i]);
+    right = std::max(right, played[i + 1]);
+  }
+  EXPECT_EQ(left, 0);
+  EXPECT_GT(right, 0.4);
+
+  simulated_audio::change(device.id, source, UInt32{1});  // headphones
+  EXPECT_TRUE(device_.DataSourceChange(mode));
+  EXPECT_EQ(mode, kRoutingOther);
+  simulated_audio::change(device.id, source, UInt32{'ispk'});
+  EXPECT_FALSE(device_.DataSourceChange(mode));
+  simulated_audio::setModel("");
+}
+
+TEST_F(AudioDeviceMacTest, LetsTheTransportSteerTheMicrophone) {
+  ToneDevice device(1, 1);
+  device_.SetAGC(true);
+  transport_.wanted_mic_level = 100;
+  simulated_audio::pressKey(4, true);
+  Run(0, 0);
+  EXPECT_TRUE(WaitUntil([&] { return transport_.last_mic_level == 100; }));  // read again after a second
+  EXPECT_EQ(transport_.keys, 1);
+  simulated_audio::pressKey(4, false);
+}
+
+}  // namespace
+}  // namespace VoctaRTC

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "modules/audio_coding/audio_coding_module.h"
+#include "modules/audio_device/audio_device_module.h"
+#include "modules/audio_processing/audio_processing.h"
+#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/process_thread.h"
+#include "voice_engine/application_hooks.h"
+#include "voice_engine/mixer/output_mixer.h"
+#include "voice_engine/registration.h"
+#include "voice_engine/statistics.h"
+#include "voice_engine/voice_callbacks.h"
+
+namespace VoctaRTC {
+
+struct ReferenceReleaser {
+  void operator()(auto* object) const { object->Release(); }
+};
+
+using DeviceReference = std::unique_ptr<AudioDeviceModule, ReferenceReleaser>;
+
+// What a voice engine is built from.
+struct VoiceModules {
+  static VoiceModules Create(int32_t instance_id);
+
+  std::unique_ptr<AudioProcessing> near_end;
+  std::unique_ptr<AudioProcessing> far_end;
+  DeviceReference device;
+  std::unique_ptr<AudioCodingModule> coding;
+};
+
+// Counts who uses the engine; it ends with the last.
+class EngineReferences {
+ public:
+  virtual int AddRef() = 0;
+  virtual int Release() = 0;
+
+ protected:
+  ~EngineReferences() = default;
+};
+
+// What the engine's interfaces share.
+class SharedData {
+ public:
+  SharedData(int32_t instance_id, VoiceModules modules, EngineReferences& references);
+  ~SharedData();
+
+  // Replaces the device module. Only while nothing uses it; on failure the old one stays.
+  int set_audio_device_layer(AudioDeviceModule::AudioLayer layer);
+  AudioDeviceModule::AudioLayer audio_device_layer() const { return device_layer_; }
+
+  // False, with the error recorded, before ChEBase::Init. `operation` is its text.
+  bool RequireInit(const char* operation);
+  // Records the error and returns -1.
+  int Fail(VoiceError error, const char* message, TraceLevel level = kTraceError);
+  // Records the error unless `result` is 0; true when it is.
+  bool Check(int result, VoiceError error, const char* message, TraceLevel level = kTraceError);
+
+  // The same as an operation's result: 0 or -1.
+  int Answer(int result, VoiceError error, const char* message, TraceLevel level = kTraceError) {
+    return Check(result, error, message, level) ? 0 : -1;
+  }
+
+  [[gnu::format(printf, 3, 4)]] void AddTrace(TraceLevel level, const char* format, ...) const;
+
+  const int32_t instance_id;
+  EngineReferences& references;
+
+  CriticalSection api_lock;  // serialises starting, stopping and the change of devices
+  Statistics statistics;
+  const std::unique_ptr<AudioProcessing> near_end;  // for what is captured
+  const std::unique_ptr<AudioProcessing> far_end;   // for what is received
+  const std::unique_ptr<ProcessThread> process_thread;
+  DeviceReference device;
+  const std::unique_ptr<AudioCodingModule> coding;  // for sending; each remote user has one more
+  OutputMixer mixer;
+
+  Registration<AudioEngineObserver> observer;
+  Registration<ChENetEQ> neteq;
+  ICMFile* coding_module_file = nullptr;
+
+ private:
+  AudioDeviceModule::AudioLayer device_layer_ = AudioDeviceModule::kPlatformDefaultAudio;
+};
+
+// The part of each interface that is the same.
+template <class Interface>
+class EngineInterface : public Interface {
+ public:
+  explicit EngineInterface(SharedData& shared) : shared_(shared) {}
+  int Release() override { return shared_.references.Release(); }
+
+ protected:
+  ~EngineInterface() = default;
+
+  SharedData& shared_;
+};
+
+}  // namespace VoctaRTC

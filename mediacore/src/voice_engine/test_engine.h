@@ -1,0 +1,147 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <memory>
+#include <numbers>
+#include <utility>
+#include <vector>
+
+#include "modules/audio_device/audio_device_dummy.h"
+#include "modules/audio_device/audio_device_module_impl.h"
+#include "voice_engine/audio_engine_impl.h"
+
+namespace VoctaRTC {
+
+// A device with a loudspeaker and a microphone, both mono, that the test moves 10 ms at a time.
+class TestDevice final : public AudioDeviceDummy {
+ public:
+  static constexpr uint32_t kSampleRateHz = 48000;
+  static constexpr uint32_t kBlock = kSampleRateHz / 100;
+  using Block = std::vector<int16_t>;
+
+  void Capture(const Block& block) {
+    buffer_->SetCurrentMicLevel(microphone_volume);
+    buffer_->SetRecordedBuffer(block.data(), kBlock);
+    buffer_->DeliverRecordedData();
+  }
+  Block Play() {
+    Block block(kBlock);
+    buffer_->RequestPlayoutData(kBlock);
+    buffer_->GetPlayoutData(block.data());
+    return block;
+  }
+  uint32_t WantedMicrophoneVolume() const { return buffer_->NewMicLevel(); }
+
+  void AttachAudioBuffer(AudioDeviceBuffer* buffer) override { buffer_ = buffer; }
+  int32_t Init() override {
+    buffer_->SetRecordingSampleRate(kSampleRateHz);
+    buffer_->SetPlayoutSampleRate(kSampleRateHz);
+    buffer_->SetRecordingChannels(1);
+    buffer_->SetPlayoutChannels(1);
+    return init_result;
+  }
+
+  int32_t SetPlayoutDevice(uint16_t index) override { return playout_device = index, 0; }
+  int32_t SetRecordingDevice(uint16_t index) override { return recording_device = index, 0; }
+  int32_t InitPlayout() override { return 0; }
+  int32_t InitRecording() override { return 0; }
+  int32_t StartPlayout() override { return playing = true, 0; }
+  int32_t StopPlayout() override { return playing = false, 0; }
+  bool Playing() const override { return playing; }
+  int32_t StartRecording() override { return recording = true, ++recording_starts, 0; }
+  int32_t StopRecording() override { return recording = false, 0; }
+  bool Recording() const override { return recording; }
+  int32_t SetAGC(bool enable) override { return agc = enable, 0; }
+
+  int32_t SetSpeakerVolume(uint32_t volume) override { return speaker_volume = volume, 0; }
+  int32_t SpeakerVolume(uint32_t& volume) const override { return volume = speaker_volume, 0; }
+  int32_t MaxSpeakerVolume(uint32_t& volume) const override { return volume = 100, 0; }
+  int32_t SetMicrophoneVolume(uint32_t volume) override { return microphone_volume = volume, 0; }
+  int32_t MicrophoneVolume(uint32_t& volume) const override { return volume = microphone_volume, 0; }
+  int32_t MaxMicrophoneVolume(uint32_t& volume) const override { return volume = 100, 0; }
+  int32_t PlayoutDelay(uint16_t& delay_ms) const override { return delay_ms = playout_delay_ms, 0; }
+
+  int32_t init_result = 0;
+  uint16_t playout_device = 99;
+  uint16_t recording_device = 99;
+  bool playing = false;
+  bool recording = false;
+  int recording_starts = 0;
+  bool agc = false;
+  uint32_t speaker_volume = 50;
+  uint32_t microphone_volume = 50;
+  uint16_t playout_delay_ms = 0;
+
+ private:
+  AudioDeviceBuffer* buffer_ = nullptr;
+};
+
+// A voice engine over a test device.
+class TestEngine {
+ public:
+  explicit TestEngine(std::unique_ptr<AudioProcessing> near_end = AudioProcessing::Create(1)) {
+    VoiceModules modules = VoiceModules::Create(1);
+    modules.near_end = std::move(near_end);
+    auto* const module = new Module(device_);
+    module->AddRef();
+    modules.device.reset(module);
+    engine_ = new AudioEngineImpl(1, std::move(modules));
+    engine_->AddRef();
+  }
+  ~TestEngine() { engine_->Release(); }
+
+  AudioEngineImpl* operator->() { return engine_; }
+  AudioEngine* get() { return engine_; }
+  TestDevice& device() { return *device_; }
+  int LastError() { return engine_->base.LastError(); }
+
+ private:
+  class Module final : public AudioDeviceModuleImpl {
+   public:
+    explicit Module(TestDevice* device)
+        : AudioDeviceModuleImpl(
+              1, {std::make_unique<AudioDeviceUtilityDummy>(), std::unique_ptr<AudioDeviceGeneric>(device)}) {
+    }
+    int32_t AddRef() override { return ++references_; }
+    int32_t Release() override {
+      const int32_t left = --references_;
+      if (left == 0) delete this;
+      return left;
+    }
+
+   private:
+    int32_t references_ = 0;
+  };
+
+  TestDevice* const device_ = new TestDevice;
+  AudioEngineImpl* engine_;
+};
+
+// The `index`-th 10 ms of a tone.
+inline TestDevice::Block Tone(double hz, int index, double amplitude = 10000) {
+  TestDevice::Block block(TestDevice::kBlock);
+  for (uint32_t i = 0; i < TestDevice::kBlock; ++i) {
+    const double time = (index * TestDevice::kBlock + i) / double{TestDevice::kSampleRateHz};
+    block[i] = static_cast<int16_t>(std::lround(amplitude * std::sin(2 * std::numbers::pi * hz * time)));
+  }
+  return block;
+}
+
+// How much of a signal is a tone: 0 to 1.
+inline double ShareOfTone(const std::vector<int16_t>& signal, double hz, int sample_rate_hz) {
+  double sine = 0;
+  double cosine = 0;
+  double energy = 0;
+  for (size_t i = 0; i < signal.size(); ++i) {
+    const double phase = 2 * std::numbers::pi * hz * static_cast<double>(i) / sample_rate_hz;
+    sine += signal[i] * std::sin(phase);
+    cosine += signal[i] * std::cos(phase);
+    energy += double{1} * signal[i] * signal[i];
+  }
+  if (energy == 0) return 0;
+  return 2 * (sine * sine + cosine * cosine) / (energy * static_cast<double>(signal.size()));
+}
+
+}  // namespace VoctaRTC

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "voice_engine/shared_data.h"
+#include "voice_engine/voe_video_sync.h"
+
+namespace VoctaRTC {
+
+class VoEVideoSyncImpl final : public EngineInterface<VoEVideoSync> {
+ public:
+  using EngineInterface::EngineInterface;
+
+  int GetPlayoutBufferSize(int& buffer_ms) override;
+  int SetMinimumPlayoutDelay(uint32_t uid, int delay_ms) override;
+  int SetInitialPlayoutDelay(uint32_t uid, int delay_ms) override;
+  int GetDelayEstimate(uint32_t uid, int* jitter_delay_ms, int* playout_delay_ms) override;
+  int GetLeastRequiredDelayMs(uint32_t uid) override;
+  int SetInitTimestamp(uint32_t uid, uint32_t timestamp) override;
+  int SetInitSequenceNumber(uint32_t uid, int16_t sequence_number) override;
+  int GetPlayoutTimestamp(uint32_t uid, uint32_t& timestamp) override;
+  int GetNTP(uint32_t uid, uint32_t& seconds, uint32_t& fraction) override;
+  int GetLastReceivedTimestamp(uint32_t uid, uint32_t& timestamp) override;
+  int GetLastReceivedTimeMs(uint32_t uid, int64_t& time_ms) override;
+};
+
+}  // namespace VoctaRTC
