@@ -130,7 +130,7 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>, public AudioTransport
   bool InitNearEndProcessing();
   void InitFarEndProcessing();
   bool InitCoding();
-  bool RegisterBasicCodec(const CodecInst& codec);
+  void RegisterNoiseAndRedundancy();
   // Undoes Init, as far as it came.
   void ReleaseModules();
 

@@ -195,38 +195,26 @@ bool ChEBaseImpl::InitCoding() {
                      "Init() ACM callbacks not registered")) {
     return false;
   }
-  for (int i = 0; i < AudioCodingModule::NumberOfCodecs(); ++i) {
-    CodecInst codec;
-    if (AudioCodingModule::Codec(i, &codec) != 0) {
-      shared_.AddTrace(kTraceWarning,
-                       "InitACMAndRtpRtcp() unable to register %s (%d/%d/%d/%d) to RTP/RTCP receiver",
-                       codec.name, codec.payload_type, codec.frequency, codec.channels, codec.rate);
-      continue;
-    }
-    if (!RegisterBasicCodec(codec)) return false;
-  }
+  RegisterNoiseAndRedundancy();
   packet_writer_.Flush();
   return true;
 }
 
-// What the engine can't do without, whichever codec is chosen later. False when there is nothing to send
-// with.
-bool ChEBaseImpl::RegisterBasicCodec(const CodecInst& codec) {
+// What goes with every codec that is chosen later.
+void ChEBaseImpl::RegisterNoiseAndRedundancy() {
   AudioCodingModule& coding = *shared_.coding;
-  const auto is = [&](const char* name) { return strcasecmp(codec.name, name) == 0; };
-  if (is("PCMU") && codec.channels == 1 && coding.RegisterSendCodec(codec) != 0) {
-    shared_.AddTrace(kTraceError, "InitACMAndRtpRtcp() failed to register codec to ACM");
-    return false;
+  CodecInst codec;
+  for (int i = 0; AudioCodingModule::Codec(i, &codec) == 0; ++i) {
+    if (strcasecmp(codec.name, "CN") == 0 &&
+        (coding.RegisterSendCodec(codec) != 0 || coding.RegisterReceiveCodec(codec) != 0)) {
+      shared_.AddTrace(kTraceWarning, "InitACMAndRtpRtcp() failed to register CN (%d/%d) correctly - 1",
+                       codec.payload_type, codec.frequency);
+    }
+    if (strcasecmp(codec.name, "RED") == 0 && coding.RegisterReceiveCodec(codec) != 0) {
+      shared_.AddTrace(kTraceWarning, "InitACMAndRtpRtcp() failed to register RED (%d/%d) correctly",
+                       codec.payload_type, codec.frequency);
+    }
   }
-  if (is("CN") && (coding.RegisterSendCodec(codec) != 0 || coding.RegisterReceiveCodec(codec) != 0)) {
-    shared_.AddTrace(kTraceWarning, "InitACMAndRtpRtcp() failed to register CN (%d/%d) correctly - 1",
-                     codec.payload_type, codec.frequency);
-  }
-  if (is("RED") && coding.RegisterReceiveCodec(codec) != 0) {
-    shared_.AddTrace(kTraceWarning, "InitACMAndRtpRtcp() failed to register RED (%d/%d) correctly",
-                     codec.payload_type, codec.frequency);
-  }
-  return true;
 }
 
 int ChEBaseImpl::Terminate() {

@@ -129,19 +129,25 @@ inline TestDevice::Block Tone(double hz, int index, double amplitude = 10000) {
   return block;
 }
 
-// How much of a signal is a tone: 0 to 1.
+// How much of a signal is a tone, 0 to 1: the mean over windows of 50 ms, so that its phase may change.
 inline double ShareOfTone(const std::vector<int16_t>& signal, double hz, int sample_rate_hz) {
-  double sine = 0;
-  double cosine = 0;
-  double energy = 0;
-  for (size_t i = 0; i < signal.size(); ++i) {
-    const double phase = 2 * std::numbers::pi * hz * static_cast<double>(i) / sample_rate_hz;
-    sine += signal[i] * std::sin(phase);
-    cosine += signal[i] * std::cos(phase);
-    energy += double{1} * signal[i] * signal[i];
+  const size_t window = sample_rate_hz / 20;
+  double sum = 0;
+  int windows = 0;
+  for (size_t start = 0; start + window <= signal.size(); start += window, ++windows) {
+    double sine = 0;
+    double cosine = 0;
+    double energy = 1;
+    for (size_t i = start; i < start + window; ++i) {
+      const double phase = 2 * std::numbers::pi * hz * static_cast<double>(i) / sample_rate_hz;
+      const double sample = signal[i];
+      sine += sample * std::sin(phase);
+      cosine += sample * std::cos(phase);
+      energy += sample * sample;
+    }
+    sum += 2 * (sine * sine + cosine * cosine) / (energy * static_cast<double>(window));
   }
-  if (energy == 0) return 0;
-  return 2 * (sine * sine + cosine * cosine) / (energy * static_cast<double>(signal.size()));
+  return windows > 0 ? sum / windows : 0;
 }
 
 }  // namespace VoctaRTC

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <ctime>
 #include <filesystem>
@@ -23,7 +24,7 @@ class CacheManagerTest : public testing::Test {
   CacheManagerTest() { std::filesystem::create_directories(directory); }
   ~CacheManagerTest() override { std::filesystem::remove_all(directory); }
 
-  const std::string directory = testing::TempDir() + "cache_manager_test";
+  const std::string directory = testing::TempDir() + "cache_manager_test." + std::to_string(getpid());
   const std::string file = directory + "/voctasdk.dat";
 };
 

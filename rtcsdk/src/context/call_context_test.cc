@@ -1,6 +1,7 @@
 #include "context/call_context.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -257,7 +258,8 @@ TEST_F(CallContextTest, DualStreamModeReachesTheMediaEngineOfALaterCall) {
 
 TEST_F(CallContextTest, AConfigurationFileHoldsAgainstPolicies) {
   EXPECT_FALSE(localConfiguration);
-  const std::filesystem::path directory = std::filesystem::path(testing::TempDir()) / "call_context_test";
+  const std::filesystem::path directory =
+      testing::TempDir() + "call_context_test." + std::to_string(getpid());
   std::filesystem::create_directories(directory);
   std::ofstream(directory / "voctasdk.json") << R"({"rtc.peer.offline_period": 500})";
   {

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -28,7 +29,7 @@ using EnginePtr = std::unique_ptr<IRtcEngineEx, EngineReleaser>;
 
 class RtcEngineTest : public testing::Test {
  protected:
-  RtcEngineTest() : m_directory(testing::TempDir() + "rtc_engine_test") {
+  RtcEngineTest() : m_directory(testing::TempDir() + "rtc_engine_test." + std::to_string(getpid())) {
     std::filesystem::create_directory(m_directory);
   }
   ~RtcEngineTest() override {

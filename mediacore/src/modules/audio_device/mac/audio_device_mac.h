@@ -151,9 +151,8 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
     std::atomic<uint16_t> index = 0;  // of the selected device
     std::atomic<bool> selected = false;
     std::atomic<AudioDeviceID> device = kAudioObjectUnknown;
+    std::atomic<bool> alive = false;  // until the device is removed
     std::atomic<bool> error = false;
-
-    std::atomic<bool> alive = false;  // the device, until it is removed
 
     std::atomic<bool> initialized = false;
     std::atomic<bool> running = false;
@@ -223,7 +222,7 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   void ApplyMicLevel();
   bool KeyPressed();
 
-  static constexpr size_t kRenderRingSamples = 2048;
+  static constexpr size_t kRenderRingSamples = 32768;  // the longest hardware buffer, twice
   static constexpr size_t kCaptureRingSamples = 65536;
   static constexpr int kKeys = 93;
 
@@ -247,6 +246,7 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   std::atomic<bool> data_source_changed_ = false;
   int64_t last_routing_change_ms_ = 0;
 
+  size_t render_blocks_ahead_ = 0;  // that the render ring holds at most
   boost::lockfree::spsc_queue<int16_t, boost::lockfree::capacity<kRenderRingSamples>> render_ring_;
   boost::lockfree::spsc_queue<float, boost::lockfree::capacity<kCaptureRingSamples>> capture_ring_;
 

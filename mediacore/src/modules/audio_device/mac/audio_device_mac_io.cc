@@ -10,8 +10,6 @@
 namespace VoctaRTC {
 namespace {
 
-// What the render ring holds ahead of the hardware, at most.
-constexpr uint32_t kRenderBlocksAhead = 3;
 constexpr int kBlocksPerMicLevel = 100;
 
 constexpr OSStatus kDeviceGone = 1;  // for the converter to pass on
@@ -106,7 +104,7 @@ bool AudioDeviceMac::WaitForSamples(const Stream& stream) {
 bool AudioDeviceMac::RunRender() {
   const uint32_t channels = playout_.conversion->channels;
   const size_t block_samples = kEngineBlockFrames * channels;
-  while (render_ring_.read_available() > (kRenderBlocksAhead - 1) * block_samples) {
+  while (render_ring_.read_available() > (render_blocks_ahead_ - 1) * block_samples) {
     if (!WaitForSamples(playout_)) return false;
   }
   int16_t block[2 * kEngineBlockFrames] = {};
@@ -114,7 +112,6 @@ bool AudioDeviceMac::RunRender() {
   const int32_t frames = buffer_->GetPlayoutData(block);
   if (frames != kEngineBlockFrames) {
     Trace::Add(kTraceError, kTraceAudioDevice, id_, "  invalid number of output samples(%d)", frames);
-    return playout_.running;
   }
   if (pan_right_ && channels == 2) PanRight(block);
   render_ring_.push(block, block_samples);

@@ -48,6 +48,8 @@ int32_t AudioDeviceMac::InitPlayout() {
     Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "  InitSpeaker() failed");
   }
   render_ring_.reset();
+  // The hardware takes a whole buffer at once, and one block more may be under way.
+  render_blocks_ahead_ = (playout_buffer_ms_ + 9) / 10 + 1;
   if (!OpenStream(playout_, playout_buffer_ms_)) return -1;
   if (HasDataSource()) {
     routing_mode_ = ReadDataSource();

@@ -185,12 +185,14 @@ TEST_F(AudioDeviceMacTest, PlaysAndRecordsWithoutAGap) {
     const char* name;
     double rate;
     bool is_one_device;
+    uint16_t buffer_ms;
   };
-  for (const Case& at : {Case{"one device", 48000, true}, {"two devices", 44100, false}}) {
+  for (const Case& at : {Case{"one device", 48000, true, 20}, {"two devices", 44100, false, 100}}) {
     SCOPED_TRACE(at.name);
     ToneDevice first(at.is_one_device ? 2 : 0, 2, at.rate);
     ToneDevice second(1, 0, at.rate);
     transport_.recorded.clear();
+    device_.SetPlayoutBuffer(AudioDeviceModule::kFixedBufferSize, at.buffer_ms);
     Run(0, 0);
     const size_t rate = static_cast<size_t>(at.rate);
     ASSERT_TRUE(WaitUntil([&] {
@@ -199,7 +201,7 @@ TEST_F(AudioDeviceMacTest, PlaysAndRecordsWithoutAGap) {
     uint16_t playout_delay_ms, recording_delay_ms;
     device_.PlayoutDelay(playout_delay_ms);
     device_.RecordingDelay(recording_delay_ms);
-    EXPECT_LE(playout_delay_ms, 60);
+    EXPECT_LE(playout_delay_ms, 2 * at.buffer_ms + 20);
     EXPECT_LE(recording_delay_ms, 50);
 
     // One direction goes on without the other.
