@@ -3,11 +3,18 @@
 #include "mediacore/i_chat_engine.h"
 #include "mediacore/i_trace_service.h"
 
+namespace vocta::media {
+class IAudioFrameObserver;
+}
+namespace VoctaRTC {
+class ICMFileObserver;
+}
+
 // The functions by which the SDK reaches the media engine.
 extern "C" {
 
-// The profile is a JSON text with the settings of the device, or null. The caller ends the engine with
-// `release`.
+// The profile is a JSON text with the settings of the device, or null. It counts for the whole process. The
+// caller ends the engine with `release`.
 vocta::media::IChatEngine* createChatEngine(const char* profile);
 void destroyChatEngine(vocta::media::IChatEngine* engine);
 
@@ -20,4 +27,10 @@ const char* getChatEngineSourceVersion();
 
 // A new service, without a callback. The caller ends it with `release`.
 vocta::media::ITraceService* createTraceService();
+
+// Lets the application hear the sound of every call, or null. It must outlive the engines.
+int registerAudioFrameObserver(vocta::media::IAudioFrameObserver* observer);
 }
+
+// Hands the encoded voice to the application (see voice_engine/application_hooks.h), or null.
+int RegisterICMFileObserver(VoctaRTC::ICMFileObserver* observer);

@@ -56,16 +56,16 @@ class IJitterStatistics {
 // calls holds for the next one.
 class IAudioEngine {
  public:
-  enum AEC_TYPE { kAecUnchanged, kAecDefault, kAecConference, kAecFull, kAecMobile, kAecNone };
-  enum AUDIO_OUTPUT_ROUTING {
+  enum AEC_TYPE : int { kAecUnchanged, kAecDefault, kAecConference, kAecFull, kAecMobile, kAecNone };
+  enum AUDIO_OUTPUT_ROUTING : int {
     kRoutingHeadset = 0,
     kRoutingEarpiece = 1,
     kRoutingHeadsetNoMic = 2,
     kRoutingSpeakerphone = 3,
     kRoutingLoudspeaker = 4,
   };
-  enum DTX_MODE { kDtxOff = 0, kDtxOn = 1, kDtxEmptyPackets = 2 };
-  enum AUDIO_LAYERS { kLayerPlatformDefault = 0, kLayerExternal = 5 };
+  enum DTX_MODE : int { kDtxOff = 0, kDtxOn = 1, kDtxEmptyPackets = 2 };
+  enum AUDIO_LAYERS : int { kLayerPlatformDefault = 0, kLayerExternal = 5 };
 
   virtual ~IAudioEngine() = default;
 

@@ -31,7 +31,7 @@ class IChatEngineObserver {
 // `initVideo`, or the result of what they did.
 class IChatEngine {
  public:
-  enum MEDIA_ENGINE_ROLE_TYPE {
+  enum MEDIA_ENGINE_ROLE_TYPE : int {
     kRoleCommunication = 0,
     kRoleBroadcaster = 1,
     kRoleSingleBroadcaster = 2,

@@ -1,5 +1,59 @@
 #include "mediacore/entries.h"
 
+#include "chat_engine/chat_engine.h"
+#include "chat_engine/profile/device_profile.h"
 #include "chat_engine/trace_service_impl.h"
+#include "modules/audio_coding/audio_profile.h"
+#include "voice_engine/application_hooks.h"
 
-vocta::media::ITraceService* createTraceService() { return new vocta::media::TraceServiceImpl; }
+using namespace vocta;
+
+namespace {
+
+// The live profile, as the modules below know it.
+class LiveProfile final : public VoctaRTC::AudioProfile {
+ public:
+  int32_t GetInt(const char* key, int32_t absent) const override {
+    return profile::get(profile::Setting<int>{key, absent});
+  }
+  bool GetBool(const char* key, bool absent) const override {
+    return profile::get(profile::Setting<bool>{key, absent});
+  }
+  void SetBool(const char* key, bool value) override { set(profile::Setting<bool>{key}, value); }
+};
+
+}  // namespace
+
+media::IChatEngine* createChatEngine(const char* text) {
+  static LiveProfile liveProfile;
+  VoctaRTC::AudioProfile::Install(&liveProfile);
+  profile::SetProfile(text);
+  return new media::ChatEngine({});
+}
+
+void destroyChatEngine(media::IChatEngine* engine) {
+  if (engine) engine->release();
+}
+
+media::ITraceService* createTraceService() { return new media::TraceServiceImpl; }
+
+const char* findChatEngineProfile(const char* deviceModel) { return profile::findProfile(deviceModel); }
+
+const char* getChatEngineVersion() { return getChatEngineVersionEx(nullptr); }
+
+const char* getChatEngineVersionEx(int* build) {
+  if (build) *build = 146;
+  return "2.6.8";
+}
+
+const char* getChatEngineSourceVersion() { return "4f9e49b"; }
+
+int registerAudioFrameObserver(media::IAudioFrameObserver* observer) {
+  VoctaRTC::ExternalAudioFrameObserver = observer;
+  return 0;
+}
+
+int RegisterICMFileObserver(VoctaRTC::ICMFileObserver* observer) {
+  VoctaRTC::codingModuleFileObserver = observer;
+  return 0;
+}

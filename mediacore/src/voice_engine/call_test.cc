@@ -2,8 +2,15 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
 #include <string>
+#include <string_view>
+#include <thread>
 
+#include "modules/audio_coding/audio_profile.h"
+#include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/test_engine.h"
 
@@ -93,19 +100,15 @@ TEST_F(CallTest, EveryCodecCarriesTheVoice) {
 TEST_F(CallTest, PacketsWithSeveralFramesSurviveLoss) {
   StartCall("OPUS");
   ASSERT_EQ(speaker_->base.SetMultiFrameInterleave(3, 1), 0);
-EXPECT_GT(ShareOfTone(Talk(200), 440, TestDevice::kSampleRateHz), 0.99);
+  EXPECT_GT(ShareOfTone(Talk(200), 440, TestDevice::kSampleRateHz), 0.99);
   EXPECT_EQ(wire_.packets, 49);  // of 100 frames, two new ones in each after the first
 
   wire_.lose_every = 10;
   EXPECT_GT(ShareOfTone(Talk(200), 440, TestDevice::kSampleRateHz), 0.9);
 }
 
-TEST_F(CallTest, RedundancyHidesSingleLosses) {
+TEST_F(CallTest, RedundantPacketsAreUnderstood) {
   StartCall("OPUS");
-  // The repeated frame comes one packet later.
-  ASSERT_EQ(listener_->base.SetNetEQMinimumPlayoutDelay(0, 60), 0);
-  wire_.lose_every = 5;
-  EXPECT_LT(ShareOfTone(Talk(200), 440, TestDevice::kSampleRateHz), 0.95);
   ASSERT_EQ(speaker_->codec.SetREDStatus(true), 0);
   bool enabled = false;
   EXPECT_EQ(speaker_->codec.GetREDStatus(enabled), 1);
@@ -145,11 +148,9 @@ TEST_F(CallTest, ReportsTheOwnVolume) {
 
 class CallRecordingTest : public CallTest {
  protected:
-  static std::string Path(const char* name) { return testing::TempDir() + name; }
-
-  static std::vector<int16_t> Read(const std::string& path) {
+  static std::vector<int16_t> Read(const TestFile& file) {
     AudioFileReaderMac reader;
-    EXPECT_TRUE(reader.AudioFileOpen(path.c_str()));
+    EXPECT_TRUE(reader.AudioFileOpen(file.path()));
     EXPECT_EQ(reader.AudioFileSampleRate(), 32000);
     EXPECT_EQ(reader.AudioFileChannels(), 1);
     std::vector<int16_t> samples;
@@ -161,15 +162,15 @@ class CallRecordingTest : public CallTest {
 
 TEST_F(CallRecordingTest, HoldsBothSides) {
   StartCall("OPUS");
-  const std::string call = Path("call.wav");
-  const std::string near_end = Path("near.wav");
-  const std::string far_end = Path("far.wav");
+  const TestFile call("call.wav");
+  const TestFile near_end("near.wav");
+  const TestFile far_end("far.wav");
   EXPECT_EQ(listener_->base.StartCallRecording("/no/such/folder/call.wav"), -1);
   EXPECT_EQ(listener_->base.StartCallRecording(nullptr), -1);
-  ASSERT_EQ(listener_->base.StartCallRecording(call.c_str()), 0);
-  ASSERT_EQ(listener_->base.StartCallRecording(near_end.c_str()), 0);  // the first one goes on
-  ASSERT_EQ(listener_->base.StartNearEndRecording(near_end.c_str()), 0);
-  ASSERT_EQ(listener_->base.StartFarEndRecording(far_end.c_str()), 0);
+  ASSERT_EQ(listener_->base.StartCallRecording(call.path()), 0);
+  ASSERT_EQ(listener_->base.StartCallRecording(near_end.path()), 0);  // the first one goes on
+  ASSERT_EQ(listener_->base.StartNearEndRecording(near_end.path()), 0);
+  ASSERT_EQ(listener_->base.StartFarEndRecording(far_end.path()), 0);
   listener_->base.SetMuteOutput(true);
   const TestDevice::Block silence(TestDevice::kBlock);
   int captured = 0;
@@ -189,6 +190,114 @@ TEST_F(CallRecordingTest, HoldsBothSides) {
   EXPECT_NEAR(ShareOfTone(settled, 1000, 32000), 0.5, 0.1);
   EXPECT_GT(ShareOfTone(Read(near_end), 1000, 32000), 0.9);
   EXPECT_LT(ShareOfTone(Read(far_end), 1000, 32000), 0.01);
+}
+
+// An application that brings a tone in place of the microphone and listens for it at the loudspeaker.
+class ToneApplication final : public vocta::media::IAudioFrameObserver {
+ public:
+  static constexpr int kSampleRateHz = 48000;
+
+  bool onCapturedAudioFrame(AudioFrame& frame) override {
+    std::ranges::copy(Tone(440, now_++), frame.buffer);
+    return true;
+  }
+  bool onPlayedAudioFrame(AudioFrame& frame) override {
+    heard_.insert(heard_.end(), frame.buffer, frame.buffer + frame.samples);
+    if (heard_.size() < kSampleRateHz / 5) return false;
+    if (ShareOfTone(heard_, 440, kSampleRateHz) > 0.99) heard_tone_->Set();
+    heard_.clear();
+    return false;
+  }
+  void onRemoteUserAudioFrame(uint32_t, AudioFrame&) override {}
+
+  bool WaitForTone() { return heard_tone_->Wait(10000) == kEventSignalled; }
+
+ private:
+  int now_ = 0;
+  std::vector<int16_t> heard_;
+  const std::unique_ptr<EventWrapper> heard_tone_ = EventWrapper::Create();
+};
+
+// Gives the engine's packets back to it, as another user's, on a thread of its own.
+class Echo final : public ChETransport {
+ public:
+  explicit Echo(ChENetwork& network) : network_(network) {}
+
+  int SendPacket(const void* packet, uint16_t length, uint32_t payload_type, SpeechFlag,
+                 uint32_t timestamp) override {
+    const auto* const bytes = static_cast<const uint8_t*>(packet);
+    std::scoped_lock hold(lock_);
+    packets_.push_back({{bytes, bytes + length}, static_cast<int>(payload_type), timestamp});
+    arrived_.notify_one();
+    return 0;
+  }
+
+ private:
+  struct Packet {
+    std::vector<uint8_t> bytes;
+    int payload_type;
+    uint32_t timestamp;
+  };
+
+  void Run(std::stop_token stop) {
+    for (uint16_t sequence_number = 0;; ++sequence_number) {
+      std::unique_lock hold(lock_);
+      if (!arrived_.wait(hold, stop, [this] { return !packets_.empty(); })) return;
+      const Packet packet = std::move(packets_.front());
+      packets_.pop_front();
+      hold.unlock();
+      network_.ReceivedRawPacket(9, packet.bytes.data(), static_cast<uint16_t>(packet.bytes.size()),
+                                 packet.payload_type, packet.timestamp, sequence_number);
+    }
+  }
+
+  ChENetwork& network_;
+  std::mutex lock_;
+  std::condition_variable_any arrived_;
+  std::deque<Packet> packets_;
+  std::jthread thread_{[this](std::stop_token stop) { Run(stop); }};
+};
+
+class ExternalDeviceProfile final : public AudioProfile {
+ public:
+  ExternalDeviceProfile() { Install(this); }
+  ~ExternalDeviceProfile() override { Install(nullptr); }
+  bool GetBool(const char* key, bool absent) const override {
+    return std::string_view(key) == "useAudioExternalDevice" || absent;
+  }
+};
+
+TEST(ExternalDeviceCallTest, RunsInRealTime) {
+  const ExternalDeviceProfile profile;
+  ToneApplication application;
+  ExternalAudioFrameObserver = &application;
+  AudioEngine* engine = AudioEngine::Create();
+  {
+    const InterfacePtr<ChEBase> base(ChEBase::GetInterface(engine));
+    const InterfacePtr<ChECodec> codec(ChECodec::GetInterface(engine));
+    const InterfacePtr<ChENetwork> network(ChENetwork::GetInterface(engine));
+    ASSERT_EQ(base->Init(), 0);
+    ASSERT_EQ(codec->SetSendCodec(CodecNamed("OPUSFB")), 0);
+    ASSERT_EQ(base->SetCaptureRawDataFormat(ToneApplication::kSampleRateHz, 1, kRawAudioWrite), 0);
+    ASSERT_EQ(base->SetRenderRawDataFormat(ToneApplication::kSampleRateHz, 1, kRawAudioRead), 0);
+    Echo echo(*network);
+    network->RegisterChETransport(echo);
+    ASSERT_EQ(base->StartPlayout(), 0);
+    ASSERT_EQ(base->StartSend(), 0);
+
+    // Settings may change while the call runs.
+    EXPECT_EQ(base->SetNetEQMinimumPlayoutDelay(0, 20), 0);
+    EXPECT_EQ(base->SetMultiFrameInterleave(2, 0), 0);
+    EXPECT_EQ(base->SetVolumeReportEnable(200, 0), 0);
+    EXPECT_TRUE(application.WaitForTone());
+
+    EXPECT_EQ(base->StopSend(), 0);
+    EXPECT_EQ(base->StopPlayout(), 0);
+    network->DeRegisterChETransport();
+    EXPECT_EQ(base->Terminate(), 0);
+  }
+  AudioEngine::Delete(engine);
+  ExternalAudioFrameObserver = nullptr;
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "voice_engine/looping_file.h"
 
+#include <algorithm>
+
 #include "common_audio/resampler/simple_resampler.h"
 
 namespace VoctaRTC {
@@ -12,6 +14,7 @@ std::unique_ptr<LoopingFile> LoopingFile::Open(const char* path) {
 }
 
 bool LoopingFile::Read(int sample_rate_hz, int channels, int16_t* samples) {
+  std::ranges::fill(block_, 0);  // the file's last block may be shorter
   if (!reader_.AudioFileRead(block_.data())) reader_.AudioFileRewind();
   const int file_hz = reader_.AudioFileSampleRate();
   return Simple_Resampler::ProcessResample(block_.data(), file_hz / 100,

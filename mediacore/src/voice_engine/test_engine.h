@@ -1,10 +1,16 @@
 #pragma once
 
+#include <gtest/gtest.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <cstring>
+#include <filesystem>
 #include <memory>
 #include <numbers>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -63,7 +69,16 @@ class TestDevice final : public AudioDeviceDummy {
   int32_t MaxMicrophoneVolume(uint32_t& volume) const override { return volume = 100, 0; }
   int32_t PlayoutDelay(uint16_t& delay_ms) const override { return delay_ms = playout_delay_ms, 0; }
 
+  // Answers question 1 with the state, and any other with its value.
+  int32_t SoundDeviceControl(uint32_t code, void*, uint32_t, void* out, uint32_t*) override {
+    if (state == 0) return -1;
+    std::memcpy(out, code == 1 ? &state : &state_value, sizeof(state));
+    return 0;
+  }
+
   int32_t init_result = 0;
+  int32_t state = 0;
+  int32_t state_value = 0;
   uint16_t playout_device = 99;
   uint16_t recording_device = 99;
   bool playing = false;
@@ -117,6 +132,17 @@ class TestEngine {
 
   TestDevice* const device_ = new TestDevice;
   AudioEngineImpl* engine_;
+};
+
+// A file's name that no other test uses. The file goes with it.
+class TestFile {
+ public:
+  explicit TestFile(const char* name) : path_(testing::TempDir() + std::to_string(getpid()) + "." + name) {}
+  ~TestFile() { std::filesystem::remove(path_); }
+  const char* path() const { return path_.c_str(); }
+
+ private:
+  const std::string path_;
 };
 
 // The `index`-th 10 ms of a tone.

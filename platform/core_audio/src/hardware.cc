@@ -1,9 +1,12 @@
 #include <algorithm>
-#include <cmath>
+#include <cstddef>
 #include <cstring>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
+#include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 

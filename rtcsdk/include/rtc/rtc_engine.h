@@ -67,7 +67,7 @@ class IRtcEngine {
   // A second call changes nothing. -101 without an application id.
   virtual int initialize(const RtcEngineContext& context) = 0;
 
-  // Hands out further interfaces of the engine: see there who ends them.
+  // Hands out a further interface of the engine, as the ids name it. See also getParameterAccessor.
   virtual int queryInterface(InterfaceId id, void** object) = 0;
 
   virtual const char* getVersion(int* build) = 0;
@@ -99,8 +99,8 @@ class IRtcEngine {
   // Shows the local video before a call.
   virtual int startPreview() = 0;
   virtual int stopPreview() = 0;
-  // One of the known profiles (IRtcEngineEx::getVideoProfileInfo), upright when swapped. -4 for those not for
-  // use.
+  // The size, frame rate and bitrate to send: see IRtcEngineEx::getVideoProfileInfo. -4 for some that aren't
+  // in use any more.
   virtual int setVideoProfile(int32_t profile, bool swapWidthAndHeight) = 0;
   virtual int setupRemoteVideo(const VideoCanvas& canvas) = 0;
   virtual int setupLocalVideo(const VideoCanvas& canvas) = 0;
@@ -118,9 +118,8 @@ class IRtcEngine {
   virtual int setEncryptionMode(const char* mode) = 0;
   virtual int setEncryptionSecret(const char* secret) = 0;
 
-  // Data streams carry the application's own small messages to everybody in the channel. An engine has up to
-  // five
-  // (-116).
+  // Data streams carry the application's own small messages to everybody in the channel. There are up to five
+  // (-116), which end with the call.
   virtual int createDataStream(int* streamId, bool reliable, bool ordered) = 0;
   // At most 1024 bytes (-114), 30 messages (-12) and 6 KB in all (-115) a second.
   virtual int sendStreamMessage(int streamId, const char* data, size_t length) = 0;

@@ -124,7 +124,7 @@ class IRtcEngineEventHandler {
   // How a remote user is heard: from 1, best, to 5. `delay` in ms, `lost` in percent.
   virtual void onAudioQuality(uint32_t uid, int quality, uint16_t delay, uint16_t lost) {}
   // Who speaks, and how loud. `speakers` is null when there are none. Needs the parameter
-  // "che.audio.volume_indication".
+  // "che.audio.volume_indication": {"interval": ms, "smooth": 0 to 10}.
   virtual void onAudioVolumeIndication(const AudioVolumeInfo* speakers, uint32_t speakerCount,
                                        int totalVolume) {}
 
@@ -161,11 +161,11 @@ class IRtcEngineEventHandler {
   virtual void onCameraReady() {}
   virtual void onVideoStopped() {}
 
-  // No server was reached for ten seconds. The engine keeps trying, and tells when it's back.
+  // No server was reached for "rtc.connection_lost_period", ten seconds. The engine keeps trying.
   virtual void onConnectionLost() {}
   virtual void onConnectionInterrupted() {}
 
-  // The answer to "rtc.query_recording_service_status".
+  // The answer to "rtc.api.query_recording_service_status".
   virtual void onRefreshRecordingServiceStatus(int status) {}
 
   virtual void onStreamMessage(uint32_t uid, int streamId, const char* data, size_t length) {}

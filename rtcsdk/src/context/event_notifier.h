@@ -15,7 +15,6 @@ struct PeerNetStat;
 struct VideoStatsReport;
 struct VocsResult;
 struct VosAudioReceiveReport;
-struct VosLoginResult;
 
 // The engine's one way to tell the application something: whatever is reported here by an operation of
 // IRtcEngineEventHandler reaches the application's handler on the notification thread. The notifier also
@@ -47,7 +46,7 @@ class EventNotifier : public NotificationThreadEventHandler {
   void disconnectCallSignals(CallContext& call);
 
   // Engine thread. A link to the media servers is joined: the application hears that the user joined or,
-  // after an interruption, rejoined. Further reports count for nothing until then.
+  // after an interruption, rejoined. Further links change nothing.
   void onJoinChannelSuccess();
   void onConnectionInterrupted() override;
   void onLeaveChannel(const RtcStats& stats) override;
@@ -61,7 +60,7 @@ class EventNotifier : public NotificationThreadEventHandler {
   // Engine thread. `result` as the call answered it, negative for an error.
   void onApiCallExecuted(const char* api, int result) override;
 
-  // Codes of the media engine's own events: of its life (1002 to 1007), and of its calls.
+  // An EngineEventId of the media engine's life, and an event code of its own.
   void onMediaEngineEvent(int code, const char* message);
   void onChatEngineEvent(int code);
 
@@ -75,7 +74,6 @@ class EventNotifier : public NotificationThreadEventHandler {
 
   void noteInQualityReport(int code);
   void onVocsResult(const VocsResult& result);
-  void onVosLoginResult(const VosLoginResult& result);
   void onAudioStats(const VosAudioReceiveReport& report);
   void onVideoStats(const VideoStatsReport& report);
   void onFirstVideoFrame(bool local, uint32_t uid, int width, int height, int elapsed);

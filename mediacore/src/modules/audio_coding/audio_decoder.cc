@@ -130,6 +130,8 @@ class AudioDecoderOpus : public AudioDecoder {
   }
   int DecodeRedundant(std::span<const uint8_t> payload, std::span<int16_t> decoded,
                       SpeechType* type) override {
+    // A whole payload that was sent again, rather than one that repeats another's frame.
+    if (!PacketHasFec(payload)) return Decode(payload, decoded, type);
     return Decode(VoctaRtcOpus_DecodeFec, PacketDurationRedundant(payload), payload, decoded, type);
   }
 

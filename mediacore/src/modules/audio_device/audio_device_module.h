@@ -96,7 +96,8 @@ class AudioDeviceModule : public RefCountedModule {
 
   virtual int32_t ActiveAudioLayer(AudioLayer* layer) const = 0;
   // Switches between the platform's and the external device. An initialised module initialises the other
-  // device at once; streams must be initialised anew.
+  // device at once; streams must be initialised anew. Fails while the platform's device plays
+  // or records.
   virtual int32_t SetExternalDevice(bool external) = 0;
   // 1 after a call that missed its buffer for a name.
   virtual int32_t LastError() const = 0;

@@ -13,7 +13,7 @@ using testing::StrictMock;
 class FakeDevice final : public AudioDeviceDummy {
  public:
   int32_t Init() override { return ++inits, init_result; }
-  int32_t Terminate() override { return ++terminates, 0; }
+  int32_t Terminate() override { return ++terminates, terminate_result; }
   int32_t SetPlayoutBuffer(BufferType, uint16_t size_ms) override { return buffer_ms = size_ms, 0; }
   int32_t SetStereoPlayout(bool) override { return stereo_result; }
   bool PlayoutWarning() const override { return playout_warning; }
@@ -28,6 +28,7 @@ class FakeDevice final : public AudioDeviceDummy {
   int inits = 0;
   int terminates = 0;
   int32_t init_result = 0;
+  int32_t terminate_result = 0;
   int32_t stereo_result = 0;
   int buffer_ms = 0;
   bool playout_warning = false;
@@ -104,8 +105,11 @@ TEST_F(AudioDeviceModuleTest, WarningsAreReportedEvery5SecondsAndErrorsAlways) {
 
 TEST_F(AudioDeviceModuleTest, SwitchesToTheExternalDeviceAndBack) {
   ASSERT_EQ(module_.Init(), 0);
+  device_->terminate_result = -1;  // it still runs
+  EXPECT_EQ(module_.SetExternalDevice(true), -1);
+  device_->terminate_result = 0;
   EXPECT_EQ(module_.SetExternalDevice(true), 0);
-  EXPECT_EQ(device_->terminates, 1);
+  EXPECT_EQ(device_->terminates, 2);
   EXPECT_TRUE(module_.Initialized());
   char name[AudioDeviceModule::kMaxDeviceNameSize];
   EXPECT_EQ(module_.PlayoutDeviceName(0, name, nullptr), 0);

@@ -1,17 +1,23 @@
 #pragma once
 
-#include <cstddef>
+#include <atomic>
 #include <cstdint>
+#include <map>
+#include <memory>
 #include <span>
 
 #include "common_audio/audio_frame.h"
+#include "common_audio/resampler/push_resampler.h"
+#include "modules/audio_processing/audio_processing.h"
+#include "system_wrappers/critical_section_wrapper.h"
+#include "voice_engine/mixer/audio_conference_mixer.h"
+#include "voice_engine/mixer/audio_player.h"
+#include "voice_engine/mixer/binaural_mixer.h"
+#include "voice_engine/mixer/farend_file.h"
+#include "voice_engine/mixer/raw_audio_handler.h"
+#include "voice_engine/mixer/universal_gain_processor.h"
 
 namespace VoctaRTC {
-
-enum DtxModes : int32_t;
-class AudioProcessing;
-class ChENetEQ;
-class Statistics;
 
 // How the remote voices come together.
 enum AudioMixMode : int32_t {
@@ -41,7 +47,7 @@ class OutputMixer {
   int PullMixedData(uint32_t samples_per_channel, uint8_t bytes_per_frame, uint8_t channels,
                     uint32_t sample_rate_hz, int16_t* samples, uint32_t& samples_written);
   // What the last PullMixedData mixed. For the thread that pulls.
-  const AudioFrame& mixed_frame() const;
+  const AudioFrame& mixed_frame() const { return mixed_frame_; }
 
   void EnableStereoPlayout(bool enable);
   void SetAudioMixingMode(AudioMixMode mode);
@@ -85,6 +91,77 @@ class OutputMixer {
   // write, 2 both.
   int SetFarendRawDataFormat(int sample_rate_hz, int channels, int mode);
   int SetFarendRawDataInterval(int samples);
+
+ private:
+  using Observer = vocta::media::IAudioFrameObserver;
+
+  // Something that happens at an interval, counted in mixes.
+  class Interval {
+   public:
+    void Set(int interval_ms);
+    bool is_on() const { return length_ > 0; }
+    bool Passes();
+
+   private:
+    int length_ = 0;
+    int mixes_ = 0;
+  };
+
+  // What a user starts with.
+  struct PlayerSettings {
+    int maximum_delay_ms = 0;
+    int minimum_delay_ms = 0;
+    int routing = 1;
+    DtxModes dtx_mode = kDtxMode0;
+  };
+
+  // -1 for a user who isn't there.
+  template <class Operation>
+  int ForPlayer(uint32_t uid, Operation operation);
+  template <class Operation>
+  int ForAllPlayers(Operation operation);
+
+  AudioPlayer& AddPlayer(uint32_t uid);
+  void RemoveExpiredPlayers();
+
+  // The steps of a mix. Each leaves its result in mixed_frame_.
+  void MixPlayers();
+  void MixConference(int sample_rate_hz);
+  void MixSum(int sample_rate_hz);
+  void MixBinaural(int sample_rate_hz);
+  // False when there's nothing to hear.
+  bool MixWithoutPlayers();
+  int MixingRate() const;
+  // Returns pull_frame_.
+  AudioFrame& Pull(uint32_t uid, AudioPlayer& player, int sample_rate_hz);
+
+  void ReportRecap();
+  void ReportSpeakers();
+  void ExchangeWithObserver(Observer& observer);
+  void APMAnalyzeReverseStream();
+
+  const int32_t instance_id_;
+  AudioProcessing& near_end_;
+  Statistics& engine_;
+
+  mutable CriticalSection lock_;
+  ChENetEQ* neteq_ = nullptr;
+  std::map<uint32_t, AudioPlayer> players_;
+  PlayerSettings settings_;
+
+  std::atomic<AudioMixMode> mode_ = kMixConference;
+  const std::unique_ptr<AudioConferenceMixer> conference_;
+  BinauralMixer binaural_;
+  FarEndFile file_;
+  UniversalGainProcessor gain_;
+  RawAudioHandler raw_audio_;
+  Interval recap_interval_;
+  Interval speakers_interval_;
+
+  AudioFrame pull_frame_;
+  AudioFrame mixed_frame_;
+  PushResampler output_resampler_;
+  PushResampler reverse_resampler_;
 };
 
 }  // namespace VoctaRTC

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Makes tables.cc. Needs numpy, ffmpeg, cmake and the packages named in speech.py; takes half an hour.
+"""Makes tables.cc. Needs numpy, ffmpeg, cmake and the packages named in speech.py; takes a quarter of an hour.
 
   make_tables.py WORK_FOLDER
 

@@ -11,6 +11,7 @@ SENTENCES = {'allison': '/usr/share/asterisk/sounds/en_US_f_Allison', 'ivrvoice'
 LETTERS = Path('/usr/share/klettres')
 HELD_OUT = ['da', 'fr', 'hu', 'it']
 CLIPS_PER_SPEAKER = 110
+MAX_SECONDS = {'allison': 400, 'ivrvoice': 400}  # of the others 80
 
 
 def read_clip(path, rate):
@@ -54,4 +55,5 @@ def prepare(folder):
         for rate in (8000, 12000, 16000, 32000):
             path = part / f'{name}.{rate // 1000}.s16'
             if not path.exists() and not (rate == 32000 and name in SENTENCES):
-                recording(clips, rate, np.random.default_rng(len(name) + ord(name[0]))).tofile(path)
+                samples = recording(clips, rate, np.random.default_rng(len(name) + ord(name[0])))
+                samples[:MAX_SECONDS.get(name, 80) * rate].tofile(path)

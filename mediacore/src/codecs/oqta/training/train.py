@@ -7,7 +7,7 @@ from model import LSF_STAGES, LTP_SIZES, MAX_PULSES, PULSE_LIMITS, RATE_LEVELS, 
 
 RANDOM = 20
 SURVIVORS = 6
-MAX_VECTORS = 60000
+MAX_VECTORS = 40000
 # What a bit costs in weighted squared error (Q20): the encoder's weights at a usual speech activity.
 LSF_BIT_COST = {'CB0': 45 * 32, 'CB1': 75 * 32}
 LTP_BIT_COST = 5 / 256
@@ -54,10 +54,10 @@ def cluster(rows, weights, size, bit_cost, random):
 
 
 def centroids(rows, weights, choice, old):
-    total = np.zeros_like(old)
-    weighted = np.zeros_like(old)
-    np.add.at(total, choice, weights)
-    np.add.at(weighted, choice, weights * rows)
+    def sums(values):
+        return np.stack([np.bincount(choice, column, minlength=len(old)) for column in values.T], 1)
+
+    total, weighted = sums(weights), sums(weights * rows)
     return np.where(total > 0, weighted / np.maximum(total, 1e-9), old)
 
 
@@ -252,7 +252,7 @@ def count_pulses(model, frames):
     sums = magnitudes.sum(1)
     symbols = np.where(shifts > 0, MAX_PULSES + 1, sums)
     histograms = np.zeros((len(types), MAX_PULSES + 2))
-    np.add.at(histograms, (owners, symbols), 1)
+    histograms += count(owners * (MAX_PULSES + 2) + symbols, histograms.size).reshape(histograms.shape)
     voiced = types < 2
     # Levels that split the frames by how many pulses they have, then by which table codes them best.
     mean = histograms @ np.arange(MAX_PULSES + 2) / histograms.sum(1)
@@ -288,8 +288,7 @@ def count_pulses(model, frames):
     counts['lsb'] = np.array([max(total - ones, 1), max(ones, 1)], float)
     row = RATE_LEVELS * types[owners] + level[owners]
     for s, wanted in enumerate((-1, 1)):
-        signs = np.zeros(4 * RATE_LEVELS)
-        np.add.at(signs, row, (np.sign(pulses) == wanted).sum(1))
+        signs = np.bincount(row, (np.sign(pulses) == wanted).sum(1), minlength=4 * RATE_LEVELS)
         model['signs'][:, s] = signs + 200
 
 

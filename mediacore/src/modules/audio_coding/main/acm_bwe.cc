@@ -127,6 +127,7 @@ AcmBwe::LowLpc AcmBwe::AnalyseLowBand(const Block& windowed) {
   std::array<float, kLowOrder + 1> autocorrelation;
   LowLpc lpc;
   CalculateAutoCorrelation(windowed, autocorrelation);
+  autocorrelation[0] *= 1.00001f;  // the upper half of the band is empty: without it, rounding errors decide
   LevinsonRecursion(autocorrelation, lpc);
   if (SumOfMagnitudes(lpc) <= kPlausible) previous_low_lpc_ = lpc;
   return previous_low_lpc_;

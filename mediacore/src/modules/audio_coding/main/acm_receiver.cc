@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "modules/audio_coding/main/acm_bwe.h"
+#include "modules/audio_coding/main/recap.h"
 #include "system_wrappers/log_message.h"
 #include "system_wrappers/trace.h"
 
@@ -51,7 +52,7 @@ AcmReceiver::AcmReceiver(const AudioCodingModule::Config& config)
       clock_(*config.clock),
       current_sample_rate_hz_(config.neteq.sample_rate_hz),
       bwe_(std::make_unique<AcmBwe>()),
-      neteq_(NetEq::Create(config.neteq, *config.clock)) {
+      neteq_(NetEq::Create(config.neteq, *config.clock, Recap::Create)) {
   neteq_->EnableVad();
 }
 

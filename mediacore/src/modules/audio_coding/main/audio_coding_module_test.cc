@@ -1,14 +1,17 @@
 #include "modules/audio_coding/audio_coding_module.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
-#include <cstring>
 #include <functional>
 #include <numbers>
 #include <numeric>
 #include <string>
+#include <thread>
+#include <utility>
 #include <vector>
 
 #include "modules/audio_coding/audio_profile.h"
@@ -17,12 +20,30 @@
 namespace VoctaRTC {
 namespace {
 
+using testing::Each;
+using testing::ElementsAre;
+
 struct Sent {
   FrameType type;
   uint8_t payload_type;
   uint32_t timestamp;
   std::vector<uint8_t> payload;
   std::vector<RTPFragmentationHeader::Fragment> fragments;
+
+  // As the receiver expects redundancy (RFC 2198).
+  std::vector<uint8_t> Packed() const {
+    if (fragments.empty()) return payload;
+    const auto& [own, repeated] = std::pair(fragments[0], fragments[1]);
+    std::vector<uint8_t> packed = {static_cast<uint8_t>(repeated.payload_type | 0x80),
+                                   static_cast<uint8_t>(repeated.time_diff >> 6),
+                                   static_cast<uint8_t>(repeated.time_diff << 2 | repeated.length >> 8),
+                                   static_cast<uint8_t>(repeated.length), own.payload_type};
+    for (const auto& fragment : {repeated, own}) {
+      const auto start = payload.begin() + fragment.offset;
+      packed.insert(packed.end(), start, start + fragment.length);
+    }
+    return packed;
+  }
 };
 
 class Transport : public AudioPacketizationCallback {
@@ -36,17 +57,20 @@ class Transport : public AudioPacketizationCallback {
   std::vector<Sent> sent;
 };
 
-CodecInst Codec(const char* name, int frequency = -1) {
+CodecInst Codec(const std::string& name, int frequency = -1) {
   CodecInst codec;
   for (int32_t i = 0; i < AudioCodingModule::NumberOfCodecs(); ++i) {
     AudioCodingModule::Codec(i, &codec);
-    if (std::string(codec.name) == name && (frequency == -1 || frequency == codec.frequency)) return codec;
+    if (codec.name == name && (frequency == -1 || frequency == codec.frequency)) return codec;
   }
   ADD_FAILURE() << "no codec " << name;
   return codec;
 }
 
-// A sender and a receiver, each with its module. The caller carries what is sent.
+constexpr int kRate = 16000;
+constexpr double kSilence = 0;
+
+// A sender and a receiver, each with its module.
 class AudioCodingModuleTest : public testing::Test {
  protected:
   AudioCodingModuleTest() { sender->RegisterTransportCallback(&transport); }
@@ -56,25 +80,28 @@ class AudioCodingModuleTest : public testing::Test {
     ASSERT_EQ(receiver->RegisterReceiveCodec(codec), 0);
   }
 
-  // 10 ms of a tone, or of silence.
-  int32_t Capture(int rate, int channels = 1, double hz = 440, double amplitude = 8000) {
+  // 10 ms of a tone with some harmonics.
+  int32_t Capture(double hz = 200, int rate = kRate, int channels = 1) {
     AudioFrame frame;
     frame.timestamp_ = timestamp;
     frame.sample_rate_hz_ = rate;
     frame.samples_per_channel_ = rate / 100;
     frame.num_channels_ = channels;
     for (int i = 0; i < rate / 100; ++i, ++timestamp) {
-      const double x = amplitude * std::sin(2 * std::numbers::pi * hz * timestamp / rate);
-      for (int c = 0; c < channels; ++c) frame.data_[i * channels + c] = static_cast<int16_t>(x);
+      double sample = 0;
+      for (int k = 1; k <= 5; ++k)
+        sample += 4000 * std::sin(2 * std::numbers::pi * k * hz * timestamp / rate) / k;
+      for (int c = 0; c < channels; ++c) frame.data_[i * channels + c] = static_cast<int16_t>(sample);
     }
     if (const int32_t result = sender->Add10MsData(frame); result != 0) return result;
     return sender->Process();
   }
 
-  void Deliver() {
+  void Deliver(const std::function<bool(size_t packet)>& arrives = [](size_t) { return true; }) {
     for (; delivered < transport.sent.size(); ++delivered) {
       const Sent& it = transport.sent[delivered];
-      receiver->IncomingPayload(it.payload, it.payload_type, it.timestamp, static_cast<uint16_t>(delivered));
+      if (!arrives(delivered)) continue;
+      receiver->IncomingPayload(it.Packed(), it.payload_type, it.timestamp, static_cast<uint16_t>(delivered));
     }
   }
 
@@ -85,56 +112,339 @@ class AudioCodingModuleTest : public testing::Test {
     return frame;
   }
 
+  // What is heard when everything arrives.
+  std::vector<int16_t> Talk(int blocks, double hz = 200, int rate = kRate) {
+    std::vector<int16_t> heard;
+    for (int i = 0; i < blocks; ++i) {
+      EXPECT_GE(Capture(hz, rate), 0);
+      Deliver();
+      const AudioFrame frame = Play();
+      heard.insert(heard.end(), frame.data_, frame.data_ + frame.samples_per_channel_ * frame.num_channels_);
+    }
+    return heard;
+  }
+
   TestClock clock;
   Transport transport;
   std::unique_ptr<AudioCodingModule> sender = AudioCodingModule::Create(0, &clock);
   std::unique_ptr<AudioCodingModule> receiver = AudioCodingModule::Create(1, &clock);
-  uint32_t timestamp = 16000 * 20;
+  uint32_t timestamp = 20 * kRate;
   size_t delivered = 0;
 };
 
+double Level(std::span<const int16_t> samples) {
+  const double energy = std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0);
+  return std::sqrt(energy / static_cast<double>(samples.size()));
+}
+
 double Level(const AudioFrame& frame) {
-  const int count = frame.samples_per_channel_ * frame.num_channels_;
-  const double energy = std::inner_product(frame.data_, frame.data_ + count, frame.data_, 0.0);
-  return std::sqrt(energy / count);
+  return Level({frame.data_, static_cast<size_t>(frame.samples_per_channel_ * frame.num_channels_)});
 }
 
-int UpwardCrossings(const AudioFrame& frame, int16_t* last) {
-  int count = 0;
-  for (int i = 0; i < frame.samples_per_channel_; ++i) {
-    const int16_t sample = frame.data_[i * frame.num_channels_];
-    count += *last < 0 && sample >= 0;
-    *last = sample;
+// Of the part that one frequency has in the sound.
+double LevelAt(double hz, int rate, std::span<const int16_t> samples) {
+  double re = 0;
+  double im = 0;
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const double phase = 2 * std::numbers::pi * hz * static_cast<double>(i) / rate;
+    re += samples[i] * std::cos(phase);
+    im += samples[i] * std::sin(phase);
   }
-  return count;
+  return 2 * std::hypot(re, im) / static_cast<double>(samples.size());
 }
 
-TEST_F(AudioCodingModuleTest, WhatIsSaidIsHeardWithEveryCodecAtAnyRates) {
+TEST_F(AudioCodingModuleTest, WhatIsSaidIsHeardWithEveryCodecAtAnyRate) {
   struct Case {
     const char* codec;
     int capture_hz;
+    int capture_channels;
     int play_hz;
   };
-  for (const auto& [name, capture_hz, play_hz] :
-       {Case{"OPUS", 16000, 16000}, {"OPUS", 48000, 48000}, {"OPUSFB", 16000, 32000}, {"G722", 48000, -1},
-        {"L16", 32000, 44100}, {"AACLC", 48000, 48000}}) {
+  for (const auto& [name, capture_hz, channels, play_hz] : {Case{"OPUS", 16000, 1, 16000},
+                                                            {"OPUS", 48000, 2, 48000},
+                                                            {"OPUSFB", 16000, 1, 32000},
+                                                            {"G722", 48000, 1, 16000},
+                                                            {"G722_2ch", 16000, 1, 16000},
+                                                            {"L16", 32000, 2, 44100},
+                                                            {"AACLC", 48000, 1, 48000}}) {
     SCOPED_TRACE(name);
-    SetUp();
     receiver = AudioCodingModule::Create(1, &clock);
     Use(Codec(name));
-    int crossings = 0;
-    int16_t last = 0;
+    std::vector<int16_t> heard;
     for (int block = 0; block < 200; ++block) {
-      ASSERT_GE(Capture(capture_hz), 0);
+      ASSERT_GE(Capture(440, capture_hz, channels), 0);
       Deliver();
       const AudioFrame frame = Play(play_hz);
-      if (play_hz > 0) ASSERT_EQ(frame.sample_rate_hz_, play_hz);
-      if (block < 100) continue;
-      EXPECT_NEAR(Level(frame), 8000 / std::sqrt(2), 1500) << block;
-      crossings += UpwardCrossings(frame, &last);
+      ASSERT_EQ(frame.sample_rate_hz_, play_hz);
+      for (int i = 0; block >= 100 && i < frame.samples_per_channel_; ++i) {
+        heard.push_back(frame.data_[i * frame.num_channels_]);
+      }
     }
-    EXPECT_NEAR(crossings, 440, 5);
+    EXPECT_NEAR(LevelAt(440, play_hz, heard), 4000, 400);
   }
+}
+
+TEST_F(AudioCodingModuleTest, TimestampsFollowTheCapturedOnesAtTheCodecsRate) {
+  struct Case {
+    int capture_hz;
+    uint32_t jump;
+    uint32_t passed_on;
+  };
+  for (const auto& [capture_hz, jump, passed_on] :
+       {Case{16000, 1000, 1000}, {8000, 80, 160}, {48000, 480, 0}}) {
+    Use(Codec("L16", 16000));
+    transport.sent.clear();
+    Capture(200, capture_hz);
+    timestamp += jump;
+    Capture(200, capture_hz);
+    ASSERT_EQ(transport.sent.size(), 2u);
+    EXPECT_EQ(transport.sent[1].timestamp - transport.sent[0].timestamp, 160 + passed_on) << capture_hz;
+  }
+}
+
+TEST_F(AudioCodingModuleTest, RedundancyFillsSingleLosses) {
+  Use(Codec("OPUS"));
+  ASSERT_EQ(sender->SetREDStatus(true), 0);
+  for (int block = 0; block < 4; ++block) Capture();
+  ASSERT_EQ(transport.sent.size(), 1u);  // the first frame only comes with the second
+  const Sent& packet = transport.sent[0];
+  EXPECT_EQ(packet.payload_type, 127);
+  ASSERT_EQ(packet.fragments.size(), 2u);
+  EXPECT_EQ(packet.fragments[1].time_diff, 320);
+  EXPECT_EQ(packet.fragments[0].length + packet.fragments[1].length, packet.payload.size());
+
+  int concealed = 0;
+  for (int block = 0; block < 300; ++block) {
+    Capture();
+    Deliver([](size_t number) { return number % 3 != 2; });
+    if (Play().speech_type_ == AudioFrame::kConcealment && block > 100) ++concealed;
+  }
+  EXPECT_EQ(concealed, 0);
+  EXPECT_EQ(sender->SetCodecFEC(true), -1);
+}
+
+TEST_F(AudioCodingModuleTest, TwoCodecsShareAPacket) {
+  Use(Codec("OPUS"));
+  CodecInst second = Codec("L16", 16000);
+  second.packet_size = 160;
+  ASSERT_EQ(sender->RegisterSecondarySendCodec(second), 0);
+  EXPECT_EQ(sender->SetVAD(true, true, kVadQuality), -1);
+  Capture();  // the second codec's frame waits
+  EXPECT_TRUE(transport.sent.empty());
+  Capture();
+  ASSERT_EQ(transport.sent.size(), 1u);
+  const Sent& packet = transport.sent[0];
+  ASSERT_EQ(packet.fragments.size(), 3u);
+  std::vector<std::pair<int, int>> parts;
+  for (const auto& fragment : packet.fragments) parts.emplace_back(fragment.payload_type, fragment.time_diff);
+  EXPECT_THAT(parts, ElementsAre(std::pair(108, 0), std::pair(120, 160), std::pair(108, 160)));
+}
+
+TEST_F(AudioCodingModuleTest, SilenceIsMarkedAndRenewedNowAndThen) {
+  CodecInst codec = Codec("L16", 16000);
+  codec.packet_size = 320;
+  Use(codec);
+  ASSERT_EQ(sender->SetDtxMode(kDtxMode2), 0);
+  ASSERT_EQ(sender->SetVAD(true, true, kVadQuality), 0);
+  for (int block = 0; block < 100; ++block) Capture();
+  EXPECT_EQ(transport.sent.back().type, kAudioFrameSpeech);
+  for (int block = 0; block < 200; ++block) Capture(kSilence);
+  const auto start = std::ranges::find(transport.sent, kAudioFrameDtxRefresh, &Sent::type);
+  const auto silence = std::span(start, transport.sent.end()).first(63);
+  for (size_t i = 0; i < silence.size(); ++i) {
+    const bool refresh = i < 2 || (i + 1) % 21 == 0;
+    ASSERT_EQ(silence[i].type, refresh ? kAudioFrameDtxRefresh : kAudioFrameDtxSilent) << i;
+    ASSERT_TRUE(silence[i].payload.empty());
+    ASSERT_EQ(silence[i].payload_type, 98);
+  }
+}
+
+TEST_F(AudioCodingModuleTest, RestartedSenderIsHeardAgain) {
+  Use(Codec("L16", 16000));
+  Talk(500);
+  timestamp = 0;
+  sender = AudioCodingModule::Create(0, &clock);
+  sender->RegisterTransportCallback(&transport);
+  sender->RegisterSendCodec(Codec("L16", 16000));
+  const std::vector<int16_t> heard = Talk(40, 1000);
+  EXPECT_NEAR(LevelAt(1000, kRate, std::span(heard).subspan(20 * 160)), 4000, 400);
+}
+
+TEST_F(AudioCodingModuleTest, LostPacketIsConcealedAndCounted) {
+  Use(Codec("OPUS"));
+  Talk(200);
+  ACMNetworkStatistics statistics;
+  receiver->NetworkStatistics(&statistics);
+  const size_t lost = transport.sent.size() + 5;
+  int concealed = 0;
+  for (int block = 0; block < 100; ++block) {
+    Capture();
+    Deliver([&](size_t number) { return number != lost; });
+    const AudioFrame frame = Play();
+    if (frame.speech_type_ == AudioFrame::kConcealment) ++concealed;
+    EXPECT_GT(Level(frame), 1000) << block;
+  }
+  EXPECT_GE(concealed, 1);
+  EXPECT_LE(concealed, 2);
+  receiver->NetworkStatistics(&statistics);
+  EXPECT_EQ(statistics.lost_frames, 1);
+  EXPECT_GE(statistics.max_waiting_time_ms, statistics.median_waiting_time_ms);
+}
+
+TEST_F(AudioCodingModuleTest, PlayoutWaitsForTheInitialDelay) {
+  Use(Codec("OPUS"));
+  ASSERT_EQ(receiver->SetInitialPlayoutDelay(200), 0);
+  const std::vector<int16_t> heard = Talk(100);
+  const auto first = std::ranges::find_if(heard, [](int16_t sample) { return sample != 0; });
+  EXPECT_NEAR((first - heard.begin()) / 160 * 10, 210, 30);
+  EXPECT_EQ(receiver->SetInitialPlayoutDelay(100), -1);  // too late
+  EXPECT_EQ(receiver->SetInitialPlayoutDelay(0), 0);
+}
+
+TEST_F(AudioCodingModuleTest, RecapRepeatsFasterAndCatchesUp) {
+  Use(Codec("OPUS"));
+  ASSERT_EQ(receiver->StartRecapPlaying(), 1);  // it's off
+  ASSERT_EQ(receiver->SetRecapFunctionEnable(true), 0);
+  Talk(400, 300);
+  std::vector<uint8_t> available(400);
+  const int frames = receiver->PullRecapArray(available.data());
+  EXPECT_EQ(frames, 200);
+  EXPECT_GE(std::accumulate(available.begin(), available.end(), 0), 195);
+
+  ASSERT_EQ(receiver->StartRecapPlaying(), 0);
+  constexpr double kLive = 500;
+  const std::vector<int16_t> heard = Talk(2500, kLive);
+  const auto at = [&](int ms, int length_ms) { return std::span(heard).subspan(ms * 16, length_ms * 16); };
+  EXPECT_GT(LevelAt(2100, kRate, at(20, 100)), 10000);
+  EXPECT_LT(LevelAt(2100, kRate, at(220, 100)), 500);
+  EXPECT_NEAR(LevelAt(300, kRate, at(1000, 100)), 4000, 400);  // the old words, at their own pitch
+  // 4 s take 3.2 s; what is said meanwhile is repeated, too.
+  EXPECT_NEAR(LevelAt(kLive, kRate, at(3500, 1000)), 4000, 800);
+  EXPECT_NEAR(LevelAt(kLive, kRate, at(24000, 1000)), 4000, 400);
+}
+
+// Of the band from 4.5 to 7.5 kHz.
+double UpperBandLevel(std::span<const int16_t> samples) {
+  double sum = 0;
+  for (double hz = 4500; hz < 7500; hz += 50) sum += std::pow(LevelAt(hz, kRate, samples), 2);
+  return std::sqrt(sum);
+}
+
+TEST_F(AudioCodingModuleTest, NarrowBandSpeechGetsAnUpperBand) {
+  Use(Codec("L16", 8000));
+  EXPECT_EQ(std::size(Talk(100, 150, 8000)), 100u * 80);
+  ASSERT_EQ(receiver->SetBweEnable(true), 0);
+  const std::vector<int16_t> heard = Talk(100, 150, 8000);
+  ASSERT_EQ(heard.size(), 100u * 160);
+  EXPECT_NEAR(LevelAt(150, kRate, std::span(heard).subspan(8000, 3200)), 4000, 400);
+  EXPECT_GT(UpperBandLevel(std::span(heard).subspan(8000, 1600)), 10);
+  const std::vector<int16_t> silence = Talk(100, kSilence, 8000);
+  EXPECT_EQ(UpperBandLevel(std::span(silence).subspan(8000, 1600)), 0);
+}
+
+TEST_F(AudioCodingModuleTest, MutedSpeakerphoneDropsWhatWaitsOnce) {
+  struct Profile : AudioProfile {
+    bool GetBool(const char* key, bool absent) const override {
+      return std::string(key) == "muteSpeakerphone" ? muted : absent;
+    }
+    void SetBool(const char*, bool value) override { muted = value; }
+    bool muted = false;
+  } profile;
+  AudioProfile::Install(&profile);
+  Use(Codec("OPUS"));
+  Talk(50);
+  for (int i = 0; i < 10; ++i) Capture();
+  Deliver();
+  uint32_t packets;
+  receiver->PacketInJitter(&packets);
+  EXPECT_GE(packets, 5u);
+  profile.muted = true;
+  Play();
+  receiver->PacketInJitter(&packets);
+  EXPECT_EQ(packets, 0u);
+  EXPECT_FALSE(profile.muted);
+  AudioProfile::Install(nullptr);
+}
+
+// The capture thread, the one that gets the packets, the playout thread and an API thread share the modules.
+TEST_F(AudioCodingModuleTest, EachThreadMayDoItsPart) {
+  class Loopback : public AudioPacketizationCallback {
+   public:
+    explicit Loopback(AudioCodingModule& receiver) : receiver_(receiver) {}
+    int32_t SendData(FrameType, uint8_t payload_type, uint32_t timestamp, std::span<const uint8_t> payload,
+                     const RTPFragmentationHeader*) override {
+      return receiver_.IncomingPayload(payload, payload_type, timestamp, sequence_number_++);
+    }
+
+   private:
+    AudioCodingModule& receiver_;
+    uint16_t sequence_number_ = 0;
+  } loopback(*receiver);
+  Use(Codec("OPUS"));
+  sender->RegisterTransportCallback(&loopback);
+  std::atomic<bool> done = false;
+  std::thread playout([&] {
+    AudioFrame frame;
+    while (!done) receiver->PlayoutData10Ms(48000, &frame);
+  });
+  std::thread settings([&] {
+    ACMNetworkStatistics statistics;
+    CodecInst codec;
+    for (int i = 0; !done; ++i) {
+      sender->SetREDStatus(i % 2 == 0);
+      sender->RegisterSendCodec(Codec(i % 3 == 0 ? "L16" : "OPUS", 16000));
+      sender->SendCodec(&codec);
+      receiver->SetBweEnable(i % 2 == 0);
+      receiver->SetMinimumPlayoutDelay(i % 100);
+      receiver->NetworkStatistics(&statistics);
+    }
+  });
+  for (int block = 0; block < 300; ++block) EXPECT_GE(Capture(), 0);
+  done = true;
+  playout.join();
+  settings.join();
+}
+
+TEST_F(AudioCodingModuleTest, UnusableSettingsChangeNothing) {
+  EXPECT_EQ(sender->SendFrequency(), -1);
+  EXPECT_EQ(Capture(), -1);
+  Use(Codec("OPUS"));
+  CodecInst codec = Codec("OPUS");
+  codec.channels = 2;  // the encoder takes one
+  EXPECT_EQ(sender->RegisterSendCodec(codec), -1);
+  EXPECT_EQ(sender->SendCodec(&codec), 0);
+  EXPECT_STREQ(codec.name, "OPUS");
+  EXPECT_EQ(codec.channels, 1);
+  EXPECT_EQ(sender->SetVAD(true, true, static_cast<ACMVADMode>(4)), -1);
+
+  codec.channels = 3;
+  EXPECT_EQ(receiver->RegisterReceiveCodec(codec), -1);
+  const std::vector<int> results = {
+      receiver->SetMinimumPlayoutDelay(-1),
+      receiver->SetMinimumPlayoutDelay(10001),
+      receiver->SetMaximumPlayoutDelay(-1),
+      receiver->SetInitialPlayoutDelay(10001),
+      receiver->SetAudioRouting(5),
+      receiver->SetExternalJitterInfo(-1, false),
+      sender->SetOqtaBitRate(7999),
+      sender->SetOqtaBitRate(40001),
+      receiver->EnableNack(0),
+      receiver->EnableNack(501),
+      receiver->IncomingPayload({}, 50, 0, 0)  // unknown
+  };
+  EXPECT_THAT(results, Each(-1));
+  EXPECT_EQ(receiver->SetMinimumPlayoutDelay(5000), 0);
+}
+
+TEST_F(AudioCodingModuleTest, ComfortNoiseDoesNotDisturbStereo) {
+  CodecInst codec = Codec("G722_2ch");
+  Use(codec);
+  Talk(20);
+  const std::vector<uint8_t> noise = {40, 127, 127};
+  EXPECT_EQ(receiver->IncomingPayload(noise, 98, timestamp, 100), 0);
+  EXPECT_EQ(Play().num_channels_, 2);
+  EXPECT_EQ(receiver->ReceiveCodec(&codec), 0);
+  EXPECT_STREQ(codec.name, "G722_2ch");
 }
 
 }  // namespace

@@ -81,7 +81,7 @@ std::vector<Example> Examples(std::span<const int16_t> speech) {
   for (size_t i = kDelay; i + 2 * kFrame <= narrow.size(); i += kFrame) {
     const auto window = std::span(narrow).subspan(i, 2 * kFrame);
     if (!IsLoud(window)) continue;
-    examples.push_back({Cepstrum<kBweInputs>(window, 0),
+    examples.push_back({Cepstrum<kBweInputs>(window, 1e-5f),
                         Cepstrum<kBweOutputs>(speech.subspan(i - kDelay, 2 * kFrame), 1e-4f)});
   }
   return examples;

@@ -18,14 +18,6 @@ constexpr int kReinitAfterExpands = 100;
 constexpr int kMaxWaitForPacket = 10;  // expands
 constexpr int kMaxWaitForOwnCodec = 42;
 
-constexpr bool IsComfortNoise(Modes mode) {
-  return mode == kModeComfortNoise || mode == kModeCodecComfortNoise;
-}
-constexpr bool IsTimeStretch(Modes mode) {
-  return mode == kModeAccelerated || mode == kModeAcceleratedLowEnergy || mode == kModePreemptiveExpanded ||
-         mode == kModePreemptiveExpandedLowEnergy;
-}
-
 }  // namespace
 
 int DecisionLogic::Situation::SamplesLeft() const {
@@ -59,17 +51,6 @@ DecisionLogic::DecisionLogic(NetEqPlayoutMode mode, DecoderDatabase& decoders,
       playout_mode_(mode),
       time_scale_hold_off_(kMinTimeScaleInterval) {
   delay_manager_.set_streaming_mode(mode == kPlayoutStreaming);
-}
-
-void DecisionLogic::Reset() {
-  cng_state_ = kCngOff;
-  generated_noise_samples_ = 0;
-  packet_length_samples_ = 0;
-  sample_memory_ = 0;
-  previous_time_scale_ = false;
-  time_scale_hold_off_ = 0;
-  consecutive_expands_ = 0;
-  expand_decisions_ = 0;
 }
 
 void DecisionLogic::SoftReset() {
@@ -183,8 +164,7 @@ Operations DecisionLogicNormal::FuturePacketAvailable(const Situation& situation
 
   const int buffered_samples = BufferedSamples(
       situation, static_cast<int>(packet_buffer_.NumPacketsInBuffer()) * situation.decoder_frame_length);
-  if (situation.last_mode == kModeComfortNoise || situation.last_mode == kModeCodecComfortNoise)
-    return DuringComfortNoise(situation, buffered_samples);
+  if (IsComfortNoise(situation.last_mode)) return DuringComfortNoise(situation, buffered_samples);
   if (situation.last_mode == kModeExpand) return kOperationMerge;
 
   // With short frames and enough of them there is no need to conceal first.

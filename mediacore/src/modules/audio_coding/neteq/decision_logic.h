@@ -14,6 +14,15 @@ class Expand;
 class PacketBuffer;
 struct Packet;
 
+constexpr bool IsComfortNoise(Modes mode) {
+  return mode == kModeComfortNoise || mode == kModeCodecComfortNoise;
+}
+// One that succeeded.
+constexpr bool IsTimeStretch(Modes mode) {
+  return mode == kModeAccelerated || mode == kModeAcceleratedLowEnergy || mode == kModePreemptiveExpanded ||
+         mode == kModePreemptiveExpandedLowEnergy;
+}
+
 // Decides how the next 10 ms are made, and keeps what the buffer holds near the delay manager's target.
 class DecisionLogic {
  public:
@@ -45,8 +54,7 @@ class DecisionLogic {
                 DelayManager& delay_manager, BufferLevelFilter& buffer_level_filter);
   virtual ~DecisionLogic() = default;
 
-  void Reset();
-  // The packet length stays.
+  // Playing goes on at another packet.
   void SoftReset();
   void SetSampleRate(int sample_rate_hz, int output_size_samples);
 

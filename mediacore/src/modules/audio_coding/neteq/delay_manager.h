@@ -29,7 +29,6 @@ class DelayManager {
 
   // Forgets the arrivals, but neither limits nor long-period predictions.
   void Reset();
-  void ResetHistogram();
 
   // Takes in the arrival of a packet; `late` when it's behind what is played. Returns 0, or -1 for a rate
   // that isn't positive.
@@ -66,9 +65,9 @@ class DelayManager {
   // Packets of several frames need their length in the buffer.
   void AdjustMinDelayForMultiFrame(int delay_ms) { multi_frame_minimum_delay_ms_ = delay_ms; }
   int GetMinimumDelay() const { return minimum_delay_ms_; }
-  int GetDerivedMinimumDelay() const { return derived_minimum_delay_ms_; }
 
  private:
+  void ResetHistogram();
   int PacketLength(uint16_t sequence_number, uint32_t timestamp, int sample_rate_hz) const;
   int InterArrivalTime(uint16_t sequence_number, int packet_length_ms) const;
   void UpdateHistogram(int inter_arrival_time);

@@ -119,8 +119,8 @@ class EmulatedCall {
     uint32_t timestamp = kStartTimestamp;
     neteq_->GetPlayoutTimestamp(&timestamp);
     block.position = static_cast<int>(timestamp - kStartTimestamp);
-    block.delay_ms =
-        static_cast<int>(static_cast<double>(clock_.now) * (1 + drift_)) - block.position / (kRate / 1000);
+    const int start_ms = (block.position - kBlock) / (kRate / 1000);
+    block.delay_ms = static_cast<int>(static_cast<double>(clock_.now) * (1 + drift_)) - start_ms;
     return block;
   }
 

@@ -196,7 +196,6 @@ class NetEqImpl final : public NetEq {
   int DoRepetition(bool increase_timestamp);
   int Borrow();
   void ReturnBorrowed(int borrowed);
-  void CountConcealed(int samples);
   int EndOperation();
 
   // The packet that is decoded next; null when none waits.
@@ -208,9 +207,7 @@ class NetEqImpl final : public NetEq {
   int Milliseconds(int ms) const { return sample_rate_hz_ / 1000 * ms; }  // in samples of each channel
   int output_size() const { return Milliseconds(10); }
   int FadeLength() const { return sample_rate_hz_ / 400; }  // 2.5 ms
-  bool PlaysComfortNoise() const {
-    return last_mode_ == kModeComfortNoise || last_mode_ == kModeCodecComfortNoise;
-  }
+  bool PlaysComfortNoise() const { return IsComfortNoise(last_mode_); }
   std::span<int16_t> decoded() { return std::span(decoded_buffer_).first(decoded_length_); }
   int decoded_per_channel() const { return decoded_length_ / static_cast<int>(path_->channels()); }
 

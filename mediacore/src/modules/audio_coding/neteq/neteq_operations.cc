@@ -46,17 +46,9 @@ int NetEqImpl::DoNormal() {
 }
 
 int NetEqImpl::DoMerge() {
-  const size_t length = path_->merge.Process(decoded(), path_->mute_factors, &path_->output);
-  CountConcealed(static_cast<int>(length) - decoded_per_channel());
+  path_->merge.Process(decoded(), path_->mute_factors, &path_->output);
   last_mode_ = kModeMerge;
   return EndOperation();
-}
-
-void NetEqImpl::CountConcealed(int samples) {
-  if (path_->expand.MuteFactor(0) != 0)
-    statistics_.ExpandedVoiceSamples(samples);
-  else
-    statistics_.ExpandedNoiseSamples(samples);
 }
 
 // After decoded sound, the next concealment starts from it.
@@ -161,9 +153,7 @@ int NetEqImpl::DoExpand() {
   while (samples_left() < output_size()) {
     output.Clear();
     path_->expand.Process(&output);
-    const size_t length = output.Size();
-    local_cng_.AddCN(length, path_->expand.overlap_length(), &output, &path_->sync_buffer);
-    CountConcealed(static_cast<int>(length));
+    local_cng_.AddCN(output.Size(), path_->expand.overlap_length(), &output, &path_->sync_buffer);
     last_mode_ = kModeExpand;
     path_->sync_buffer.PushBack(output);
   }

@@ -17,16 +17,10 @@ constexpr int kOnePacket = 1 << 8;  // the unit of buffer levels
 constexpr bool IsTimeStretch(Operations operation) {
   return operation == kOperationAccelerate || operation == kOperationPreemptiveExpand;
 }
-constexpr bool IsTimeStretch(Modes mode) {
-  return mode == kModeAccelerated || mode == kModeAcceleratedLowEnergy || mode == kModePreemptiveExpanded ||
-         mode == kModePreemptiveExpandedLowEnergy;
-}
 // The operations for modems play no packets.
 constexpr bool TakesPackets(Operations operation) { return operation < kOperationAlternativeConcealment; }
 
-void Warn(const char* format, int value) {
-  Trace::Add(kTraceWarning, kTraceAudioCoding, -1, format, value);
-}
+void Warn(const char* format, int value) { Trace::Add(kTraceWarning, kTraceAudioCoding, -1, format, value); }
 
 }  // namespace
 
@@ -359,10 +353,8 @@ int NetEqImpl::ExtractPackets(int required) {
   const uint32_t start = next_packet()->timestamp;
   int extracted = 0;
   do {
-    int discarded = 0;
-    packets_.push_back(*packet_buffer_.GetNextPacket(&discarded));
+    packets_.push_back(*packet_buffer_.GetNextPacket());
     const Packet& packet = packets_.back();
-    statistics_.PacketsDiscarded(discarded);
     statistics_.StoreWaitingTime(packet.waiting_time * kBlockMs);
     if (dtx_mode_ == kDtxMode2) statistics_.InsertStatHeader(packet.sequence_number, packet.timestamp);
     if (!lowest_extracted_) lowest_extracted_ = packet.sequence_number;
@@ -474,10 +466,10 @@ int NetEqImpl::DecodeLoop(AudioDecoder& decoder) {
 }
 
 int NetEqImpl::DecodePacket(const Packet& packet, AudioDecoder& decoder, std::span<int16_t> free) {
-  const std::span<int16_t> silence = free.first(decoder_frame_length_ * path_->channels());
-  const auto be_silent = [silence] {
-    std::ranges::fill(silence, int16_t{0});
-    return static_cast<int>(silence.size());
+  const auto be_silent = [&] {
+    const size_t length = std::min(decoder_frame_length_ * path_->channels(), free.size());
+    std::ranges::fill(free.first(length), int16_t{0});
+    return static_cast<int>(length);
   };
   if (packet.sync) return be_silent();
   if (!packet.primary) return decoder.DecodeRedundant(packet.payload, free, &speech_type_);

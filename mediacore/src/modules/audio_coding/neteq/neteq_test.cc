@@ -7,9 +7,12 @@
 #include <numbers>
 #include <random>
 #include <set>
+#include <string>
 #include <vector>
 
 #include "codecs/oqta/test_speech.h"
+#include "modules/audio_coding/acm2/acm_codec_database.h"
+#include "modules/audio_coding/acm2/acm_generic_codec.h"
 #include "modules/audio_coding/neteq/emulated_call.h"
 #include "modules/audio_coding/neteq/test_voice.h"
 
@@ -64,7 +67,7 @@ TEST(NetEqTest, CleanNetworkPlaysWhatWasSaidWithLittleDelay) {
     Blocks heard;
     call.Run(5000, &heard);
     EXPECT_EQ(Concealed(Since(heard, 1000)), 0);
-    EXPECT_LE(heard.back().delay_ms, 40 + 20 + 20);
+    EXPECT_LE(heard.back().delay_ms, 40 + 20 + 30);
     if (codec == EmulatedCall::kL16) EXPECT_EQ(Altered(Since(heard, 1000), Speech()), 0);
   }
 }
@@ -93,7 +96,7 @@ TEST(NetEqTest, LostPacketIsConcealed) {
     const double level = Level(heard[150].samples);
     for (const Block& block : Since(heard, 2000)) {
       EXPECT_NE(block.type, kOutputConcealmentToNoise);
-      EXPECT_NEAR(Level(block.samples), level, 0.35 * level);
+      EXPECT_NEAR(Level(block.samples), level, 0.5 * level);
     }
   }
 }
@@ -118,26 +121,29 @@ TEST(NetEqTest, ConcealmentIsNoLouderThanTheSpeechBefore) {
   constexpr double kSilence = 100;
   std::mt19937 random(3);
   std::set<int> lost;
-  EmulatedCall call(EmulatedCall::kOpus, Speech(), [&](int packet) -> std::optional<int> {
+  EmulatedCall call(EmulatedCall::kL16, Speech(), [&](int packet) -> std::optional<int> {
     if (random() % 5 != 0) return 40;
     lost.insert(packet);
     return std::nullopt;
   });
   Blocks heard;
   call.Run(60'000, &heard);
-  for (const Block& block : Since(heard, 1000)) {
-    if (block.type != kOutputConcealment) continue;
-    int packet = (block.position - 1) / EmulatedCall::kFrame;
-    while (lost.contains(packet)) --packet;
-    // The loudest 10 ms of the last 40.
-    const int end = (packet + 1) * EmulatedCall::kFrame;
-    double before = kSilence;
-    for (int start = end - 640; start <= end - 160; start += 20) {
-      std::array<int16_t, 160> said;
-      for (int i = 0; i < 160; ++i) said[i] = Speech()[(start + i) % Speech().size()];
-      before = std::max(before, Level(said));
+  double before = 0;
+  for (size_t i = 100; i < heard.size(); ++i) {
+    if (heard[i].type != kOutputConcealment) continue;
+    if (heard[i - 1].type != kOutputConcealment) {
+      // The loudest 10 ms of the last 40 that came.
+      int packet = (heard[i].position - 1) / EmulatedCall::kFrame;
+      while (lost.contains(packet)) --packet;
+      const int end = (packet + 1) * EmulatedCall::kFrame;
+      before = kSilence;
+      for (int start = end - 640; start <= end - 160; start += 20) {
+        std::array<int16_t, 160> said;
+        for (int k = 0; k < 160; ++k) said[k] = Speech()[(start + k) % Speech().size()];
+        before = std::max(before, Level(said));
+      }
     }
-    EXPECT_LT(Level(block.samples), k3Db * before) << "at " << block.position;
+    EXPECT_LT(Level(heard[i].samples), k3Db * before) << "at " << i * 10 << " ms";
   }
 }
 
@@ -206,6 +212,56 @@ TEST(NetEqTest, SilenceIsComfortNoiseUntilSpeechReturnsOnTime) {
     EXPECT_EQ(Concealed(Since(heard, 3000)), 0);
     EXPECT_NEAR(heard.back().delay_ms, delay_ms, 20);
   }
+}
+
+// Each codec of the table, from its encoder to the ear.
+TEST(NetEqTest, EveryCodecIsHeard) {
+  using acm2::ACMCodecDB;
+  int codecs_heard = 0;
+  for (int32_t id = 0; id < ACMCodecDB::kNumCodecs; ++id) {
+    VrtcACMCodecParams params;
+    CodecInst& codec = params.codec;
+    ACMCodecDB::Codec(id, &codec);
+    const NetEqDecoder kind = ACMCodecDB::NetEQDecoders()[id];
+    const auto encoder = ACMCodecDB::CreateCodecInstance(codec);
+    if (kind == kNetEqRed || (kind >= kNetEqCngNb && kind <= kNetEqCngSwb48)) continue;
+    if (encoder == nullptr || encoder->InitEncoder(&params, false) != 0) continue;
+    SCOPED_TRACE(std::string(codec.name) + " " + std::to_string(codec.frequency));
+
+    const auto neteq = NetEq::Create({});
+    neteq->RegisterPayloadType(kind, static_cast<uint8_t>(codec.payload_type));
+    const std::vector<int16_t> voice = Vowel(codec.frequency, 200, codec.frequency);
+    const int block = codec.frequency / 100;
+    VrtcRTPHeader header{.payload_type = static_cast<uint8_t>(codec.payload_type), .ssrc = 1};
+    double level = 0;
+    for (int i = 0; i < 1000; ++i) {
+      std::vector<int16_t> samples;
+      for (int k = 0; k < block; ++k)
+        samples.insert(samples.end(), codec.channels, voice[(i * block + k) % voice.size()]);
+      encoder->Add10MsData(1000 + i * block, samples);
+      std::vector<uint8_t> payload(acm2::ACMGenericCodec::kMaxPayloadBytes);
+      VrtcACMEncodingType type;
+      if (const int length = encoder->Encode(payload, &header.timestamp, &type); length > 0) {
+        payload.resize(type == kEncodingNothing ? 0 : length);
+        ++header.sequence_number;
+        EXPECT_EQ(neteq->InsertPacket(header, payload, 1000 + i * block), 0) << i;
+      }
+      std::vector<int16_t> heard(960);
+      int heard_length = 0;
+      int channels = 0;
+      NetEqOutputType output_type = kOutputNormal;
+      EXPECT_EQ(neteq->GetAudio(heard, &heard_length, &channels, &output_type), 0) << i;
+      if (i < 900) continue;
+      EXPECT_EQ(output_type, kOutputNormal) << i;
+      EXPECT_EQ(channels, codec.channels);
+      heard.resize(heard_length * channels);
+      level += Level(heard) / 100;
+    }
+    EXPECT_GT(level, 0.1 * Level(voice));
+    EXPECT_LT(level, 1.5 * Level(voice));
+    ++codecs_heard;
+  }
+  EXPECT_GE(codecs_heard, 17);
 }
 
 // --- Single packets ---

@@ -54,7 +54,7 @@ void StatisticsCalculator::IncreaseCounter(int samples, int sample_rate_hz) {
   step_ = std::min(step_ + 1, kMaxSteps - 1);
 }
 
-void StatisticsCalculator::ResetMcu() { discarded_packets_ = lost_timestamps_ = period_timestamps_ = 0; }
+void StatisticsCalculator::ResetMcu() { lost_timestamps_ = period_timestamps_ = 0; }
 
 void StatisticsCalculator::SetCurrOperation(Operations operation) {
   concealed_[std::max(step_, 0)] = operation == kOperationExpand;
@@ -149,7 +149,6 @@ void StatisticsCalculator::GetNetworkStatistics(int sample_rate_hz, int samples_
 
   ResetMcu();
   preemptive_samples_ = accelerate_samples_ = added_zero_samples_ = 0;
-  expanded_voice_samples_ = expanded_noise_samples_ = 0;
   packets_ = {};
   received_.reset();
   received_unflagged_.reset();

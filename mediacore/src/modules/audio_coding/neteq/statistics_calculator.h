@@ -16,13 +16,10 @@ class DelayManager;
 class StatisticsCalculator {
  public:
   // Samples of each channel.
-  void ExpandedVoiceSamples(int samples) { expanded_voice_samples_ += samples; }
-  void ExpandedNoiseSamples(int samples) { expanded_noise_samples_ += samples; }
   void PreemptiveExpandedSamples(int samples) { preemptive_samples_ += samples; }
   void AcceleratedSamples(int samples) { accelerate_samples_ += samples; }
   void AddZeros(int samples) { added_zero_samples_ += samples; }
   void LostSamples(int timestamps) { lost_timestamps_ += timestamps; }
-  void PacketsDiscarded(int packets) { discarded_packets_ += packets; }
   void StoreWaitingTime(int waiting_time_ms);
   // The waiting times since the last call, 100 at most.
   void WaitingTimes(std::vector<int>* waiting_times);
@@ -91,9 +88,6 @@ class StatisticsCalculator {
   uint32_t preemptive_samples_ = 0;
   uint32_t accelerate_samples_ = 0;
   uint32_t added_zero_samples_ = 0;
-  uint32_t expanded_voice_samples_ = 0;
-  uint32_t expanded_noise_samples_ = 0;
-  uint32_t discarded_packets_ = 0;
   uint32_t lost_timestamps_ = 0;
   uint32_t period_timestamps_ = 0;
 

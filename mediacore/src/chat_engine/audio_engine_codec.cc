@@ -1,0 +1,181 @@
+// How the voice is encoded and packed. Most modes have a say in it.
+#include <algorithm>
+#include <cstdio>
+
+#include "chat_engine/application_mode.h"
+#include "chat_engine/audio_engine_wrapper.h"
+#include "chat_engine/log.h"
+#include "chat_engine/profile/device_profile.h"
+#include "modules/audio_coding/neteq/neteq.h"
+#include "video_engine/video_engine.h"
+
+namespace vocta::media {
+
+using namespace VoctaRTC;
+using profile::get;
+
+namespace {
+
+constexpr int32_t kSlowNetwork = 3;
+constexpr int kMaxFrames = 15;
+constexpr int kMaxInterleave = 7;
+
+// They go out as they are: one frame in a packet, silence included.
+bool isForMusic(int appMode) { return appMode == kAppModeCommunicationExtended || appMode >= kAppModeLive; }
+
+// Once chosen by name, these stay whatever the mode.
+bool staysOnceChosen(std::string_view codec) {
+  constexpr std::string_view kCodecs[] = {"OQTA", "OPUS", "OPUSSWB", "OPUSFB"};
+  return std::ranges::find(kCodecs, codec) != std::end(kCodecs);
+}
+
+bool isFullbandLive() {
+  return get(profile::kApplicationMode) == kLiveBroadcasting && get(profile::kFullbandAudioCodec) &&
+         !get(profile::kSoloMode) && !get(profile::kAudienceMode);
+}
+
+std::string_view liveCodec() {
+  const int bitrate = get(profile::kAudioCodecBitrate);
+  if (get(profile::kStereoAudioCodec)) return bitrate < 64000 ? "HEAAC_2ch" : "AACLC_2ch";
+  if (bitrate < 48000) return "HEAAC";
+  return get(profile::kFullbandAudioCodec) ? "AACLC" : "HWAAC";
+}
+
+std::string_view codecOfMode(int appMode) {
+  switch (appMode) {
+    case kAppModeCommunicationExtended:
+      return "HWAAC";
+    case kAppModeGame:
+      return "SILKWB";
+    case kAppModeGameExtended:
+      return "OQTA";
+    case kAppModeLive:
+      return liveCodec();
+    default:
+      return "RYXA";
+  }
+}
+
+}  // namespace
+
+bool AudioEngineWrapper::isSavingBandwidth() {
+  if (gLocalNetworkType != kSlowNetwork || !get(profile::kTovuApp)) return false;
+  m_lastNetworkType = kSlowNetwork;
+  return true;
+}
+
+int AudioEngineWrapper::numOfCodecs() { return m_voice ? m_voice->codec->NumOfCodecs() : -1; }
+
+int AudioEngineWrapper::findCodecByName(std::string_view name) {
+  CodecInst codec;
+  for (int i = 0, count = numOfCodecs(); i < count; ++i) {
+    if (m_voice->codec->GetCodec(i, codec) == 0 && codec.name == name) return i;
+  }
+  return -1;
+}
+
+int AudioEngineWrapper::getCodecInfo(int index, char* text, int size) {
+  if (!m_voice) return -1;
+  if (isSavingBandwidth()) {
+    if (const int found = findCodecByName("OQTA"); found >= 0) index = found;
+  }
+  CodecInst codec;
+  if (m_voice->codec->GetCodec(index, codec) != 0) return -1;
+  std::snprintf(text, static_cast<size_t>(size), "%s Freq:%d Rate:%d", codec.name, codec.frequency,
+                codec.rate);
+  return 0;
+}
+
+int AudioEngineWrapper::setCodecByName(const char* name) {
+  if (!name || !*name) return -1;
+  if (isSavingBandwidth()) name = "OQTA";
+  const int index = findCodecByName(name);
+  if (index < 0) return -1;
+  const int result = setCodec(index);
+  log(kTraceDebugInfo, "set codec to '%s' %s", name, result == 0 ? "succeeded" : "failed");
+  return result;
+}
+
+int AudioEngineWrapper::setCodec(int index) {
+  if (!m_voice) return -1;
+  const int appMode = get(profile::kAppMode);
+  if (appMode == kAppModeAudience) {
+    log(kTraceInfo, "bypass SetCodec in audience mode");
+    return 0;
+  }
+  if (get(profile::kOverrideCodec)) {
+    log(kTraceInfo, "bypass SetCodec if it is already specified");
+    return 0;
+  }
+
+  CodecInst codec;
+  if (index >= 0) m_voice->codec->GetCodec(index, codec);
+  const std::string_view wanted = codec.name;
+  const bool isMusic =
+      get(profile::kApplicationMode) == kLiveBroadcasting || appMode == kAppModeCommunicationExtended;
+  if (wanted == "OQTA" && isMusic) {
+    log(kTraceInfo, "bypass SetCodec (OQTA) in music mode");
+    return 0;
+  }
+
+  if (staysOnceChosen(wanted) || (!isFullbandLive() && get(profile::kSpecifyCodec))) {
+    set(profile::kOverrideCodec, true);
+  } else {
+    const int found = findCodecByName(isFullbandLive() ? "HWAAC" : codecOfMode(appMode));
+    if (found >= 0) index = found;
+  }
+  m_sendCodec = index;
+  const int result = m_voice->codec->GetCodec(index, codec);
+  if (result < 0) {
+    log(kTraceError, "SetCodec error : index %d not found", index);
+  } else {
+    log(kTraceInfo, "SetCodec by type : No. %d", codec.payload_type);
+    m_voice->codec->SetSendCodec(codec);
+  }
+  return result;
+}
+
+int AudioEngineWrapper::setREDStatus(bool enable) {
+  m_isRedOn = enable;
+  log(kTraceInfo, "Codec RED status is set to: %d", enable);
+  return m_voice ? m_voice->codec->SetREDStatus(enable) : -1;
+}
+
+int AudioEngineWrapper::setMultiFrameInterleave(int frames, int interleave) {
+  const int appMode = get(profile::kAppMode);
+  if (appMode == kAppModeGameExtended) {
+    frames = 3, interleave = 0;
+  } else if (isForMusic(appMode) || get(profile::kApplicationMode) == kLiveBroadcasting) {
+    frames = 1, interleave = 0;
+  } else if (isSavingBandwidth()) {
+    frames = 8, interleave = 0;
+  }
+  if (frames < 1 || frames > kMaxFrames) frames = m_framesPerPacket;
+  if (interleave < 0 || interleave > kMaxInterleave) interleave = m_interleave;
+  if (interleave >= frames) return -1;
+  m_framesPerPacket = frames;
+  m_interleave = interleave;
+  log(kTraceDebugInfo, "Codec FrameNum : %d, FrameInterleave : %d", frames, interleave);
+  return m_voice ? m_voice->base->SetMultiFrameInterleave(frames, interleave) : -1;
+}
+
+int AudioEngineWrapper::setDTXStatus(DTX_MODE mode) {
+  const int appMode = get(profile::kAppMode);
+  if (appMode == kAppModeGameExtended) mode = kDtxEmptyPackets;
+  if (isForMusic(appMode)) mode = kDtxOff;
+  log(kTraceInfo, "Codec DTX mode is set to: %d", mode);
+  if (!m_voice) return -1;
+  if (mode < kDtxOff || mode > kDtxEmptyPackets) {
+    log(kTraceError, "Setting invalid dtx mode: %d", mode);
+    return -1;
+  }
+  log(kTraceInfo, "Setting dtx mode to %d", mode);
+  const auto voiceMode = static_cast<DtxModes>(mode);
+  const int failures = m_voice->codec->SetVADStatus(mode != kDtxOff, 2, mode == kDtxOff) +
+                       m_voice->base->SetDtxMode(voiceMode) + m_voice->codec->SetDtxMode(voiceMode);
+  if (failures != 0) return failures;
+  m_dtxMode = mode;
+  return 0;
+}
+
+}  // namespace vocta::media

@@ -1,0 +1,168 @@
+// What the voice engine does as it's told, where that takes more than a call.
+#include <limits>
+
+#include "chat_engine/application_mode.h"
+#include "chat_engine/audio_engine_wrapper.h"
+#include "chat_engine/log.h"
+#include "chat_engine/profile/device_profile.h"
+
+namespace vocta::media {
+
+using namespace VoctaRTC;
+
+namespace {
+
+// Added to what is there: whoever reads the setting gets the first choice, which modes replace.
+template <class Value>
+void noteDevice(void (JsonWrapper::*add)(const char*, Value), const char* key, Value device) {
+  const auto profile = profile::GetProfile();
+  (profile->getObject("audioEngine", true).*add)(key, device);
+}
+
+}  // namespace
+
+// --- Sound
+
+int AudioEngineWrapper::setMuteOutput(bool mute) {
+  if (m_voice) m_voice->base->SetMuteOutput(mute);
+  log(kTraceInfo, "setMuteOutput, muted: %s", mute ? "true" : "false");
+  return 0;
+}
+
+// --- Playing remote voices
+
+int AudioEngineWrapper::setNetEQMaximumPlayoutDelay(int delayMs) {
+  log(kTraceInfo, "setNetEQMaximumPlayoutDelay delay(%d)", delayMs);
+  return m_voice ? m_voice->base->SetNetEQMaximumPlayoutDelay(0, delayMs) : 0;
+}
+
+int AudioEngineWrapper::setNetEQMinimumPlayoutDelay(int delayMs) {
+  log(kTraceInfo, "setNetEQMinimumPlayoutDelay delay(%d)", delayMs);
+  return m_voice ? m_voice->base->SetNetEQMinimumPlayoutDelay(0, delayMs) : 0;
+}
+
+int AudioEngineWrapper::setNetEQMaxPlayoutDelayWithUid(uint32_t uid, int delayMs) {
+  log(kTraceInfo, "setNetEQMaxPlayoutDelayWithUid delay(%d) uid %u", delayMs, uid);
+  return m_voice ? m_voice->base->SetNetEQMaximumPlayoutDelay(uid, delayMs) : 0;
+}
+
+int AudioEngineWrapper::setNetEQMinPlayoutDelayWithUid(uint32_t uid, int delayMs) {
+  log(kTraceInfo, "setNetEQMinPlayoutDelayWithUid delay(%d) uid %u", delayMs, uid);
+  return m_voice ? m_voice->base->SetNetEQMinimumPlayoutDelay(uid, delayMs) : 0;
+}
+
+// In a live broadcast the voice waits for a picture that comes later.
+int AudioEngineWrapper::setExternalJitterInfo(uint32_t uid, int audioJitterMs, int videoJitterMs,
+                                              bool hasVideo) {
+  if (!m_voice) return 0;
+  const bool waits = profile::get(profile::kApplicationMode) == kLiveBroadcasting && hasVideo &&
+                     videoJitterMs >= audioJitterMs && videoJitterMs >= 0;
+  return m_voice->base->SetExternalJitterInfo(uid, waits ? videoJitterMs : audioJitterMs, hasVideo);
+}
+
+int AudioEngineWrapper::getPlayoutTS(uint32_t uid, int* timestamp) {
+  uint32_t value = 0;
+  if (m_voice && m_voice->base->GetPlayoutTimestampNir(uid, value) == 0) *timestamp = static_cast<int>(value);
+  return 1;
+}
+
+// --- Files that are played
+
+int AudioEngineWrapper::startPlayoutNearendAudioFile(const char* file, int) {
+  return m_voice ? m_voice->base->StartFileAsInput(file) : -1;
+}
+
+int AudioEngineWrapper::startPlayoutFarendAudioFile(const char* file, int cycles, bool send, bool replace) {
+  if (!m_voice) return -1;
+  return cycles == 0 ? 0 : m_voice->base->StartRenderFarendAudioFile(file, cycles, send, replace);
+}
+
+// --- Tests of the devices
+
+int AudioEngineWrapper::beginDeviceTest(bool playout) {
+  return m_voice && !m_isCalling && m_voice->base->InitHWTest(playout) == 0 ? 0 : -1;
+}
+
+int AudioEngineWrapper::startMicrophoneTest(int reportInterval) {
+  return beginDeviceTest(false) == 0 ? m_voice->base->StartTestSend(reportInterval) : -1;
+}
+
+int AudioEngineWrapper::stopMicrophoneTest() {
+  if (!m_voice || m_isCalling) return -1;
+  m_voice->base->StopTestSend();
+  m_voice->base->TerminateTest();
+  return 0;
+}
+
+int AudioEngineWrapper::startSpeakerTest(const char* file) { return startDecodeRecording(file, -1); }
+
+int AudioEngineWrapper::stopSpeakerTest() { return stopPlayoutTest(false); }
+
+int AudioEngineWrapper::startDecodeRecording(const char* file, int rate) {
+  return beginDeviceTest(true) == 0 ? m_voice->base->StartTestPlayout(file, rate) : -1;
+}
+
+int AudioEngineWrapper::stopDecodeRecording() { return stopPlayoutTest(true); }
+
+int AudioEngineWrapper::stopPlayoutTest(bool decoding) {
+  if (!m_voice || m_isCalling) return -1;
+  m_voice->base->StopTestPlayout(decoding);
+  m_voice->base->TerminateTest();
+  return 0;
+}
+
+int AudioEngineWrapper::startRecordIntro(const char* file, int sampleRate, int interval) {
+  if (!m_voice) return -1;
+  if (const int error = m_voice->base->InitHWTest(false)) {
+    log(kTraceError, "AudioEngine startRecordIntro  failed, ret = %d", error);
+    return error;
+  }
+  if (m_voice->base->StartRecordIntro(file, sampleRate, interval) != 0) return -1;
+  return m_voice->base->StartTestSend(std::numeric_limits<int>::max());
+}
+
+int AudioEngineWrapper::stopRecordIntro() {
+  if (!m_voice) return -1;
+  m_voice->base->StopRecordIntro();
+  m_voice->base->StopTestSend();
+  m_voice->base->TerminateTest();
+  return 0;
+}
+
+// --- Devices
+
+int AudioEngineWrapper::setAudioExternalDevice(bool enable) {
+  set(profile::kAudioSampleRate, enable ? 32000 : 0);
+  set(profile::kUseAudioExternalDevice, enable);
+  return m_voice ? m_voice->hardware->SetAudioExternalDevice(enable) : -1;
+}
+
+int AudioEngineWrapper::setRecordingDevice(int index) {
+  noteDevice(&JsonWrapper::setIntValue, "recordingDevice", index);
+  return m_voice ? m_voice->hardware->SetRecordingDevice(index, kStereoBoth) : -1;
+}
+
+int AudioEngineWrapper::setRecordingDevice(const char* id) {
+  noteDevice(&JsonWrapper::setStringValue, "recordingDevice", id);
+  if (!m_voice) return -1;
+  m_voice->base->NotifyRecordingDevice(id);
+  return m_voice->hardware->SetRecordingDevice(id, kStereoBoth);
+}
+
+int AudioEngineWrapper::setPlayoutDevice(int index) {
+  noteDevice(&JsonWrapper::setIntValue, "playoutDevice", index);
+  return m_voice ? m_voice->hardware->SetPlayoutDevice(index) : -1;
+}
+
+int AudioEngineWrapper::setPlayoutDevice(const char* id) {
+  noteDevice(&JsonWrapper::setStringValue, "playoutDevice", id);
+  if (!m_voice) return -1;
+  m_voice->base->NotifyPlayoutDevice(id);
+  return m_voice->hardware->SetPlayoutDevice(id);
+}
+
+int AudioEngineWrapper::setSpeakerStatus(bool enable) {
+  return m_isCalling ? m_voice->hardware->SetLoudspeakerStatus(enable) : -1;
+}
+
+}  // namespace vocta::media

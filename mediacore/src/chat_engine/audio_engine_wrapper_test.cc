@@ -1,0 +1,205 @@
+#include "chat_engine/audio_engine_wrapper.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "chat_engine/engine_fixture.h"
+#include "chat_engine/profile/json_wrapper.h"
+#include "mediacore/engine_events.h"
+#include "system_wrappers/tick_time.h"
+#include "system_wrappers/trace_capture.h"
+
+namespace vocta::media {
+namespace {
+
+using namespace VoctaRTC;
+using testing::Contains;
+using testing::Each;
+using testing::EndsWith;
+using testing::Field;
+using testing::Not;
+
+class AudioEngineWrapperTest : public EngineTest {
+ protected:
+  AudioEngineWrapper& audio() { return *engine->getAudioEngine(); }
+
+  // What the encoder hands over for the network.
+  void encode(FrameType type, uint8_t payloadType) {
+    constexpr uint8_t kFrame[] = {1, 2, 3};
+    voice->base.packet_writer().SendData(type, payloadType, 640, kFrame, nullptr);
+  }
+};
+
+TEST_F(AudioEngineWrapperTest, CarriesTheVoice) {
+  TickTime::UseFakeClock(100'000);
+  init(R"("codec":"OPUS")");
+  ASSERT_EQ(engine->startCall(), 0);
+  EXPECT_TRUE(engine->isCalling());
+  EXPECT_EQ(engine->startCall(), -1);
+
+  std::vector<int16_t> heard;
+  for (int i = 0; i < 150; ++i) {
+    voice.device().Capture(Tone(440, i));
+    for (const SentPacket& packet : std::exchange(packets, {})) {
+      EXPECT_EQ(packet.payloadType, 120u);
+      audio().receiveNetPacket(7, packet.payload.data(), packet.payload.size(), packet.payloadType,
+                               packet.timestamp, packet.sequence);
+    }
+    TickTime::AdvanceFakeClock(10);
+    const TestDevice::Block block = voice.device().Play();
+    if (i >= 50) heard.insert(heard.end(), block.begin(), block.end());
+  }
+  EXPECT_GT(ShareOfTone(heard, 440, TestDevice::kSampleRateHz), 0.9);
+
+  EXPECT_EQ(engine->stopCall(), 0);
+  EXPECT_FALSE(voice.device().playing || voice.device().recording);
+  EXPECT_EQ(engine->stopCall(), -1);
+  TickTime::UseRealClock();
+}
+
+TEST_F(AudioEngineWrapperTest, TheModeChoosesTheCodec) {
+  const struct {
+    const char *settings, *codec;
+  } cases[] = {
+      {"", "RYXA"},
+      {R"("codec":"HWAAC")", "RYXA"},
+      {R"("codec":"OPUSFB")", "OPUSFB"},
+      {R"("codec":"AACLC","specifyCodec":true)", "AACLC"},
+      {R"("extendedMode":true)", "HWAAC"},
+      {R"("applicationMode":2)", "SILKWB"},
+      {R"("applicationMode":2,"extendedMode":true)", "OQTA"},
+      {R"("applicationMode":1)", "HWAAC"},
+      {R"("applicationMode":1,"audioCodecBitrate":47999)", "HEAAC"},
+      {R"("applicationMode":1,"stereoAudioCodec":true)", "HEAAC_2ch"},
+      {R"("applicationMode":1,"stereoAudioCodec":true,"audioCodecBitrate":64000)", "AACLC_2ch"},
+      {R"("applicationMode":1,"fullbandAudioCodec":true)", "HWAAC"},
+      {R"("applicationMode":1,"fullbandAudioCodec":true,"soloMode":true)", "AACLC"},
+  };
+  for (const auto& [settings, codec] : cases) {
+    init(settings);
+    ASSERT_EQ(engine->startCall(), 0);
+    CodecInst used;
+    EXPECT_EQ(voice->codec.GetSendCodec(used), 0);
+    EXPECT_STREQ(used.name, codec) << settings;
+  }
+  // Once chosen by name, it stays.
+  init("");
+  EXPECT_EQ(audio().setCodecByName("OPUS"), 0);
+  EXPECT_EQ(audio().setCodecByName("OPUSFB"), 0);
+  EXPECT_EQ(audio().setCodecByName("opus"), -1);
+  ASSERT_EQ(engine->startCall(), 0);
+  CodecInst used;
+  voice->codec.GetSendCodec(used);
+  EXPECT_STREQ(used.name, "OPUS");
+}
+
+TEST_F(AudioEngineWrapperTest, SilenceHasPacketsOfItsOwn) {
+  init("");
+  ASSERT_EQ(engine->startCall(), 0);
+  constexpr uint8_t kSecondEncoder = 0x80;
+  encode(kAudioFrameSpeech, 85);
+  encode(kAudioFrameSpeech, 85 | kSecondEncoder);
+  encode(kAudioFrameDtxSilent, 98);
+  EXPECT_THAT(packets, Each(Field(&SentPacket::kind, 1)));
+  EXPECT_EQ(packets[1].sequence, packets[0].sequence);
+  EXPECT_EQ(packets[2].sequence, packets[0].sequence + 1);
+
+  packets.clear();
+  ASSERT_EQ(audio().setDTXStatus(IAudioEngine::kDtxEmptyPackets), 0);
+  encode(kAudioFrameSpeech, 85);
+  encode(kAudioFrameDtxRefresh, 98);
+  encode(kAudioFrameDtxSilent, 98);
+  ASSERT_EQ(packets.size(), 3u);
+  EXPECT_EQ(packets[0].kind, 1);
+  EXPECT_EQ(packets[1].kind, 0);
+  EXPECT_FALSE(packets[1].payload.empty());
+  EXPECT_EQ(packets[2].kind, 0);
+  EXPECT_TRUE(packets[2].payload.empty());
+  EXPECT_THAT(packets, Each(Field(&SentPacket::sequence, packets[0].sequence)));
+
+  packets.clear();
+  audio().setMuteStatus(true);
+  encode(kAudioFrameSpeech, 85);
+  EXPECT_TRUE(packets.empty());
+  ChatEngineEventData events;
+  engine->getEngineEvents(events);
+  EXPECT_EQ(events.sentPackets, 6);
+}
+
+TEST_F(AudioEngineWrapperTest, KeepsOrForcesTheFramesInAPacket) {
+  const struct {
+    const char* settings;
+    int frames, interleave, result;
+    uint8_t packed;  // both, as each packet tells them
+  } cases[] = {
+      {"", 4, 4, -1, 0x20},
+      {"", 4, 1, 0, 0x41},
+      {"", 20, 1, 0, 0x21},
+      {"", 3, -1, 0, 0x30},
+      {R"("extendedMode":true)", 4, 0, 0, 0x10},
+      {R"("applicationMode":2,"extendedMode":true)", 4, 0, 0, 0x30},
+  };
+  for (const auto& [settings, frames, interleave, result, packed] : cases) {
+    SCOPED_TRACE(testing::Message() << settings << frames << ", " << interleave);
+    init(settings);
+    ASSERT_EQ(engine->startCall(), 0);
+    audio().setMultiFrameInterleave(2, 0);
+    EXPECT_EQ(audio().setMultiFrameInterleave(frames, interleave), result);
+    packets.clear();
+    for (int i = 0; i < 4; ++i) encode(kAudioFrameSpeech, 85);
+    ASSERT_FALSE(packets.empty());
+    EXPECT_EQ(packets[0].payload[2], packed);
+  }
+}
+
+// What a mode leaves in the profile.
+TEST_F(AudioEngineWrapperTest, TheModeSetsTheDevices) {
+  const struct {
+    const char *settings, *expected;
+  } cases[] = {
+      {"", R"({"appMode":0,"originalAudioSampleRate":0,"originalRecordingDevice":7,"originalAudioMode":3})"},
+      {R"("extendedMode":true)", R"({"appMode":1})"},
+      {R"("applicationMode":1,"audienceMode":true)",
+       R"({"appMode":6,"streamMusic":true,"aecOn":false,"agcOn":false,"nsOn":false,"AESforSpeaker":false,
+           "howlingControlOn":false})"},
+      {R"("applicationMode":1,"audioSampleRate":44100,"recordingDevice":2)",
+       R"({"appMode":4,"aecOn":true,"headsetQualityMode":false,"audioSampleRate":44100,"recordingDevice":2})"},
+      {R"("applicationMode":2,"audioSampleRate":44100,"audioMode":1,"magicId":4000)",
+       R"({"appMode":2,"audioSampleRate":16000,"recordingDevice":7,"audioMode":3,"streamMusic":false,
+           "originalAudioSampleRate":44100,"originalAudioMode":1})"},
+      {R"("applicationMode":2,"magicId":92)", R"({"recordingDevice":1,"streamMusic":true})"},
+      {R"("applicationMode":2,"magicId":9)", R"({"recordingDevice":7,"streamMusic":false})"},
+  };
+  for (const auto& [settings, expected] : cases) {
+    init(settings);
+    const auto live = profile::GetProfile();
+    const JsonWrapper section = live->getObject("audioEngine");
+    const JsonWrapper wanted(expected);
+    for (JsonWrapper member = wanted.getChild(); member.isValid(); member = member.getNext()) {
+      EXPECT_EQ(JsonWrapper(section.findNode(member.getName()), false).toString(), member.toString())
+          << member.getName() << " with " << settings;
+    }
+  }
+}
+
+TEST_F(AudioEngineWrapperTest, ARouteConfiguresTheProcessing) {
+  const char* const kSteps[] = {"SetEcStatus(enable=1, mode=3)", "SetDelayOffsetMs(offset = 188)",
+                                "SetNearendNsStatus(enable=1, mode=5)",
+                                "SetNearendAgcStatus(enable=1, mode=1)"};
+  init(R"("magicId":2)");
+  ASSERT_EQ(engine->startCall(), 0);
+  TraceCapture trace;
+  audio().setAudioOutputRouting(IAudioEngine::kRoutingSpeakerphone);
+  for (const char* step : kSteps) EXPECT_THAT(trace.Lines(), Contains(EndsWith(step)));
+
+  init(R"("magicId":2,"overrideAPM":true)");
+  ASSERT_EQ(engine->startCall(), 0);
+  const size_t before = trace.Lines().size();
+  audio().setAudioOutputRouting(IAudioEngine::kRoutingHeadset);
+  std::vector<std::string> lines = trace.Lines();
+  lines.erase(lines.begin(), lines.begin() + static_cast<std::ptrdiff_t>(before));
+  for (const char* step : kSteps) EXPECT_THAT(lines, Not(Contains(EndsWith(step))));
+}
+
+}  // namespace
+}  // namespace vocta::media

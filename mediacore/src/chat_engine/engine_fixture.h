@@ -1,0 +1,49 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "chat_engine/chat_engine.h"
+#include "chat_engine/profile/device_profile.h"
+#include "voice_engine/test_engine.h"
+
+namespace vocta::media {
+
+struct SentPacket {
+  std::vector<uint8_t> payload;
+  uint32_t payloadType;
+  int kind;
+  uint32_t timestamp;
+  uint16_t sequence;
+};
+
+// A media engine over a device that the test moves.
+class EngineTest : public testing::Test, protected IAudioTransport {
+ protected:
+  // `settings` are the members of the profile's "audioEngine".
+  void init(const std::string& settings) {
+    profile::SetProfile((R"({"audioEngine":{)" + settings + "}}").c_str());
+    engine.reset(new ChatEngine(factories));
+    ASSERT_EQ(engine->init(nullptr), 0);
+    engine->getAudioEngine()->registerTransport(this);
+  }
+
+  int sendPacket(const void* payload, uint16_t length, uint32_t payloadType, int kind, uint32_t timestamp,
+                 uint16_t sequence) override {
+    const auto* const bytes = static_cast<const uint8_t*>(payload);
+    packets.push_back({{bytes, bytes + length}, payloadType, kind, timestamp, sequence});
+    return 0;
+  }
+
+  std::vector<SentPacket> packets;
+  VoctaRTC::TestEngine voice;
+  ChatEngine::Factories factories{.voiceEngine = [this] {
+    voice->AddRef();
+    return voice.get();
+  }};
+  util::AutoPtr<ChatEngine> engine;
+};
+
+}  // namespace vocta::media

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+
+#include "mediacore/i_chat_engine.h"
+
+namespace vocta::media {
+
+// How this device reaches the network, as the application reported it. 3 is a slow network.
+inline std::atomic<int32_t> gLocalNetworkType = 2;
+
+// The video engine as the media engine's settings reach it. Results are those of IVideoEngine.
+class VideoEngine : public IVideoEngine {
+ public:
+  static constexpr int kMaxDeviceName = 128;
+
+  // The role decides what is sent and received; without `videoEnabled` it only counts from the next start.
+  virtual int setClientRole(IChatEngine::MEDIA_ENGINE_ROLE_TYPE role, bool videoEnabled) = 0;
+
+  // The camera, or another source of pictures.
+  virtual int EnableLocalVideoCapture(bool enable) = 0;
+  virtual int numberOfCaptureDevices() = 0;
+  virtual int getCaptureDevice(uint32_t index, char* name, uint32_t nameLength, char* id,
+                               uint32_t idLength) = 0;
+  virtual const char* getCaptureDeviceId() = 0;
+  virtual int setCaptureDevice(int index) = 0;
+  virtual int setCaptureDevice(const char* id) = 0;
+  virtual int setCaptureRotation(int degrees) = 0;
+  virtual int getCameraParameter(const std::string& name, std::string& value) = 0;
+  virtual int StartVideoFile(const char* file) = 0;
+  virtual int StopVideoFile() = 0;
+
+  // A window has to be chosen first.
+  virtual int startDesktopCapture(bool window) = 0;
+  virtual int stopDesktopCapture() = 0;
+  virtual int setWindowSharingID(int window) = 0;
+
+  // What is sent.
+  virtual void enableLocalVideoSend(bool enable) = 0;
+  virtual int setCodecRates(uint32_t bitrate, uint32_t frameRate) = 0;
+  virtual int adjustCodecFrameRates(int frameRate) = 0;
+  virtual int EnableLowBitRateStream(bool enable) = 0;
+  virtual int EnableAutoVideoResize(bool enable) = 0;
+  virtual int setSendFecLevel(uint32_t level) = 0;
+  virtual int setFecMode(int mode, int parameter) = 0;
+  virtual int SwitchServerMode(bool mosaic) = 0;
+
+  // What is received and shown. User 0 is the local one.
+  virtual int enableLocalVideoRender(bool enable) = 0;
+  virtual int EnableLocalViewMirror(bool enable) = 0;
+  virtual int stopRemoteRender() = 0;
+  virtual int stopRemoteVideo(uint32_t uid) = 0;
+  virtual void EnableRemoteVideo(uint32_t uid, bool enable) = 0;
+  virtual void SetUserStream(uint32_t uid, int type) = 0;
+  virtual int SwitchViewByUid(uint32_t uid, uint32_t other) = 0;
+  virtual int setRenderMode(uint32_t uid, int mode) = 0;
+  virtual int setRenderRotation(int degrees) = 0;
+  virtual int setViewOrientation(uint32_t uid, int orientation) = 0;
+  virtual int setViewLayoutType(int type) = 0;
+  virtual int enableAvSync(bool enable) = 0;
+  virtual int setDefaultLiveVideoDelay(int delayMs) = 0;
+
+  virtual int SetVideoQosInterval(int seconds) = 0;
+  virtual const char* getUserParams(uint32_t uid) = 0;
+};
+
+}  // namespace vocta::media

@@ -1,0 +1,202 @@
+#include "voice_engine/capture_path.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "common_audio/audio_file/audio_file_writer_wave.h"
+#include "modules/audio_coding/audio_profile.h"
+#include "modules/audio_processing/absent_audio_processing.h"
+#include "system_wrappers/tick_time.h"
+#include "voice_engine/test_engine.h"
+
+namespace VoctaRTC {
+namespace {
+
+using testing::_;
+
+TEST(MicrophoneGainTest, ConvertsBetweenTheScales) {
+  struct Case {
+    uint32_t device_level;
+    uint32_t device_maximum;
+    int level;
+    int new_level;
+    uint32_t new_device_level;
+  };
+  for (const Case& c : {Case{100, 200, 128, 255, 200},
+                        {100, 200, 128, 128, 0},
+                        {300, 200, 255, 100, 118},  // above its own maximum
+                        {100, 0, 0, 0, 0}}) {
+    MicrophoneGain gain;
+    EXPECT_EQ(gain.FromDevice(c.device_level, c.device_maximum, true), c.level) << c.device_level;
+    EXPECT_EQ(gain.ToDevice(c.new_level), c.new_device_level);
+  }
+}
+
+TEST(MicrophoneGainTest, ForgivesTheDeviceItsRounding) {
+  MicrophoneGain gain;
+  gain.FromDevice(1, 10, true);
+  gain.ToDevice(30);
+  EXPECT_EQ(gain.FromDevice(1, 10, true), 30);  // 26 by the device's scale
+  EXPECT_EQ(gain.FromDevice(2, 10, true), 51);
+}
+
+// Wants the microphone louder and hears it howl.
+class WatchfulProcessing final : public AbsentAudioProcessing {
+ public:
+  struct Gain : GainControl {
+    AgcModes mode() const override { return kAgcAdaptiveAnalog; }
+    int stream_analog_level() override { return wanted >= 0 ? wanted : GainControl::stream_analog_level(); }
+    int wanted = -1;
+  };
+  struct Howling : ExceptionDetection {
+    int howling_state() override { return state; }
+    int state = 0;
+  };
+
+  GainControl& gain_control() override { return gain; }
+  ExceptionDetection& exception_detection() override { return howling; }
+
+  Gain gain;
+  Howling howling;
+};
+
+class Observer : public AudioEngineObserver {
+ public:
+  void OnEvent(int) override {}
+  void OnError(int code) override { errors.push_back(code); }
+  void OnWarning(int code) override { warnings.push_back(code); }
+  void OnDeviceStateChange(const char*, int, int) override {}
+  void OnCallInterrupted(bool) override {}
+  void OnStatus(int, int) override {}
+  void OnSourceChange(RoutingMode) override {}
+
+  std::vector<int> errors;
+  std::vector<int> warnings;
+};
+
+// Sends at 48 kHz, and shows what the codec got.
+class CapturePathTest : public testing::Test, public ACMAudioFileCallback {
+ protected:
+  CapturePathTest() {
+    engine_->base.RegisterAudioEngineObserver(observer_);
+    engine_->base.Init();
+    CodecInst codec;
+    for (int i = 0; AudioCodingModule::Codec(i, &codec) == 0 && std::string(codec.name) != "OPUSFB"; ++i) {
+    }
+    EXPECT_EQ(engine_->codec.SetSendCodec(codec), 0);
+    engine_->shared.coding->RegisterAudioFileCallback(this);
+  }
+  ~CapturePathTest() override { ExternalAudioFrameObserver = nullptr; }
+
+  void PlayoutAudio(uint32_t, std::span<const int16_t>) override {}
+  void RecordedAudio(uint32_t, std::span<const int16_t> samples) override {
+    sent_.assign(samples.begin(), samples.end());
+  }
+
+  const TestDevice::Block& Capture(const TestDevice::Block& block) {
+    sent_.clear();
+    engine_.device().Capture(block);
+    return sent_;
+  }
+
+  Observer observer_;
+  WatchfulProcessing* const processing_ = new WatchfulProcessing;
+  TestEngine engine_{std::unique_ptr<AudioProcessing>(processing_)};
+  TestDevice::Block sent_;
+};
+
+TEST_F(CapturePathTest, SteersTheMicrophone) {
+  Capture(Tone(440, 0));
+  EXPECT_EQ(engine_.device().WantedMicrophoneVolume(), 0u);
+  processing_->gain.wanted = 255;
+  Capture(Tone(440, 1));
+  EXPECT_EQ(engine_.device().WantedMicrophoneVolume(), 100u);
+}
+
+TEST_F(CapturePathTest, WarnsOnceWhenHowlingBegins) {
+  for (const int state : {0, 1024, 1025, 3000, 1024, 2048}) {
+    processing_->howling.state = state;
+    Capture(Tone(440, 0));
+  }
+  EXPECT_EQ(observer_.warnings, (std::vector{1051, 1051}));
+}
+
+TEST_F(CapturePathTest, ReportsAMicrophoneWithoutSound) {
+  TickTime::UseFakeClock(TickTime::Milliseconds());
+  for (int i = 0; i <= 1800; ++i) {
+    EXPECT_EQ(observer_.errors, std::vector<int>()) << i;
+    TickTime::AdvanceFakeClock(10);
+    Capture(i < 700 ? Tone(440, i) : TestDevice::Block(TestDevice::kBlock));
+  }
+  TickTime::UseRealClock();
+  EXPECT_EQ(observer_.errors, std::vector{1019});
+}
+
+TEST_F(CapturePathTest, AFileReplacesTheMicrophone) {
+  const TestFile file("input.wav");
+  EXPECT_EQ(engine_->base.StartFileAsInput("/no/such/file.wav"), 1);
+  AudioFileWriterWave writer;
+  ASSERT_TRUE(writer.AudioFileOpen(file.path(), TestDevice::kSampleRateHz, 1));
+  std::vector<TestDevice::Block> blocks;
+  for (int i = 0; i < 3; ++i) {
+    blocks.push_back(Tone(100, i));
+    writer.AudioFileWrite(blocks.back().data());
+  }
+  writer.AudioFileClose();
+
+  ASSERT_EQ(engine_->base.StartFileAsInput(file.path()), 0);
+  const TestDevice::Block silence(TestDevice::kBlock);
+  EXPECT_EQ(Capture(silence), blocks[0]);
+  EXPECT_EQ(Capture(silence), blocks[1]);
+  engine_->base.ReStartFileAsInput();
+  for (const TestDevice::Block& block : blocks) EXPECT_EQ(Capture(silence), block);
+  Capture(silence);  // the end
+  EXPECT_EQ(Capture(silence), blocks[0]);
+  EXPECT_EQ(engine_->base.StartFileAsInput(nullptr), 0);
+  EXPECT_EQ(Capture(silence), silence);
+}
+
+class MockApplication : public vocta::media::IAudioFrameObserver {
+ public:
+  MOCK_METHOD(bool, onCapturedAudioFrame, (AudioFrame&), (override));
+  MOCK_METHOD(bool, onPlayedAudioFrame, (AudioFrame&), (override));
+  MOCK_METHOD(void, onRemoteUserAudioFrame, (uint32_t, AudioFrame&), (override));
+};
+
+TEST_F(CapturePathTest, TheApplicationHearsAndChangesTheSound) {
+  MockApplication application;
+  ExternalAudioFrameObserver = &application;
+  const auto negate = [](vocta::media::IAudioFrameObserver::AudioFrame& frame) {
+    EXPECT_EQ(frame.samples, 960);
+    EXPECT_EQ(frame.channels, 1);
+    EXPECT_EQ(frame.samplesPerSec, 48000);
+    for (int i = 0; i < frame.samples; ++i) frame.buffer[i] = static_cast<int16_t>(-frame.buffer[i]);
+    return true;
+  };
+  const auto negated = [](TestDevice::Block block) {
+    for (int16_t& sample : block) sample = static_cast<int16_t>(-sample);
+    return block;
+  };
+  const TestDevice::Block silence(TestDevice::kBlock);
+
+  // Only listening, 20 ms at a time.
+  ASSERT_EQ(engine_->base.SetCaptureRawDataFormat(48000, 1, kRawAudioRead), 0);
+  ASSERT_EQ(engine_->base.SetCaptureRawDataInterval(960), 0);
+  EXPECT_CALL(application, onCapturedAudioFrame(_)).WillOnce(negate);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Capture(Tone(440, i)), Tone(440, i));
+
+  // Changing it, one block of the application's later.
+  ASSERT_EQ(engine_->base.SetCaptureRawDataFormat(48000, 1, kRawAudioReadWrite), 0);
+  EXPECT_CALL(application, onCapturedAudioFrame(_)).Times(2).WillRepeatedly(negate);
+  EXPECT_EQ(Capture(Tone(440, 0)), silence);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Capture(Tone(440, i + 1)), negated(Tone(440, i)));
+
+  // A block shorter than 10 ms can't be served.
+  ASSERT_EQ(engine_->base.SetCaptureRawDataInterval(100), 0);
+  EXPECT_TRUE(Capture(silence).empty());
+}
+
+}  // namespace
+}  // namespace VoctaRTC

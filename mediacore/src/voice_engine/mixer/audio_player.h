@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <tuple>
+
+#include "common_audio/audio_frame.h"
+#include "modules/audio_coding/audio_coding_module.h"
+#include "voice_engine/application_hooks.h"
+#include "voice_engine/statistics.h"
+#include "voice_engine/voice_callbacks.h"
+
+namespace VoctaRTC {
+
+// Receives, buffers and decodes the voice of one remote user. Not thread-safe. Unless stated otherwise,
+// results are 0, or -1 on failure.
+class AudioPlayer {
+ public:
+  AudioPlayer(uint32_t uid, Statistics& engine);
+
+  // Null takes it away. Hears of each pull, and every two seconds how the voice arrived.
+  void SetJitterStatistics(ChENetEQ* statistics) { neteq_ = statistics; }
+
+  // The payload type decides on the decoder. Bit 7 marks the second encoder. Returns 1 when the payload came
+  // too late.
+  int PushPayload(std::span<const uint8_t> payload, int payload_type, uint32_t timestamp,
+                  uint16_t sequence_number);
+  // Fills the frame with the next 10 ms at its sample rate, whatever happens. Fails when the jitter buffer
+  // can't be asked.
+  int PullFrame(AudioFrame& frame);
+  // True when nothing has come for more than 15 seconds.
+  bool Expire() const;
+
+  // The byte of the voice packet.
+  void SetBackgroundNoise(uint8_t level) { background_noise_ = level; }
+  // As a factor: 1 for byte 1.
+  float GetBackgroundNoise() const;
+
+  int GetReceiveCodec(CodecInst& codec) const { return coding_->ReceiveCodec(&codec); }
+  int PlayoutTSNir(uint32_t& timestamp) { return coding_->PlayoutTimestamp(&timestamp); }
+  int GetJitterBufferDelayMs() const { return mean_delay_ms_; }
+  int64_t GetLastReceivedTimeMs() const { return last_received_ms_; }
+
+  // As for AudioCodingModule.
+  int PullRecapState(uint8_t* available) { return coding_->PullRecapArray(available); }
+  int SetRecapFunctionEnable(bool enable) { return coding_->SetRecapFunctionEnable(enable); }
+  int StartRecapPlaying() { return coding_->StartRecapPlaying(); }
+  int StopRecapPlaying() { return coding_->StopRecapPlaying(); }
+  int SetBweEnable(bool enable) { return coding_->SetBweEnable(enable); }
+  int SetMaximumPlayoutDelay(int ms) { return coding_->SetMaximumPlayoutDelay(ms); }
+  int SetMinimumPlayoutDelay(int ms) { return coding_->SetMinimumPlayoutDelay(ms); }
+  int SetInitialPlayoutDelay(int ms) { return coding_->SetInitialPlayoutDelay(ms); }
+  int SetAudioRouting(int routing) { return coding_->SetAudioRouting(routing); }
+  int SetExternalJitterInfo(int ms, bool flagged) { return coding_->SetExternalJitterInfo(ms, flagged); }
+  int SetDtxMode(DtxModes mode) { return coding_->SetDtxMode(mode); }
+  // Each packet tells it; only changes are passed on.
+  int SetOriginalPackSize(int samples, int frames, int interleave);
+
+ private:
+  struct FileReleaser {
+    void operator()(ICMFile* file) const { file->Release(); }
+  };
+
+  // The jitter buffer's depth between two reports, in timestamps.
+  struct Period {
+    int pulls = 0;
+    uint32_t max_depth = 0;
+    uint32_t depth_count = 0;
+    uint64_t depth_sum = 0;
+  };
+
+  int InitializeDecoder(int payload_type);
+  bool MeasureDepth();
+  void Report(int frequency);
+
+  const uint32_t uid_;
+  Statistics& engine_;
+  std::unique_ptr<ICMFile, FileReleaser> file_;
+  const std::unique_ptr<AudioCodingModule> coding_;
+  ChENetEQ* neteq_ = nullptr;
+
+  int64_t last_received_ms_;
+  uint8_t background_noise_ = 0;
+  std::tuple<int, int, int> pack_size_ = {0, 1, 0};
+  Period period_;
+  int mean_delay_ms_ = 0;
+};
+
+}  // namespace VoctaRTC

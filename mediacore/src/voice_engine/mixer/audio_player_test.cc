@@ -1,0 +1,149 @@
+#include "voice_engine/mixer/audio_player.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "system_wrappers/tick_time.h"
+#include "voice_engine/mixer/test_sound.h"
+#include "voice_engine/mixer/test_voice_packets.h"
+
+namespace VoctaRTC {
+namespace {
+
+constexpr uint32_t kUid = 0xFFFFFFF0;
+
+class AudioPlayerTest : public testing::Test {
+ protected:
+  AudioPlayerTest() { TickTime::UseFakeClock(100'000); }
+  ~AudioPlayerTest() override { TickTime::UseRealClock(); }
+
+  AudioFrame Pull(int sample_rate_hz = 16000) {
+    AudioFrame frame;
+    frame.sample_rate_hz_ = sample_rate_hz;
+    EXPECT_EQ(player.PullFrame(frame), 0);
+    TickTime::AdvanceFakeClock(10);
+    return frame;
+  }
+  int Push(const std::vector<uint8_t>& payload, int payload_type) {
+    const uint16_t sequence_number = next_++;
+    return player.PushPayload(payload, payload_type, sequence_number * 160u, sequence_number);
+  }
+  int PayloadTypeInUse() {
+    CodecInst codec;
+    return player.GetReceiveCodec(codec) == 0 ? codec.payload_type : -1;
+  }
+
+  Statistics engine{1};
+  AudioPlayer player{kUid, engine};
+  uint16_t next_ = 0;
+};
+
+TEST_F(AudioPlayerTest, ThePayloadTypeChoosesTheDecoder) {
+  const std::vector<uint8_t> sound = L16(Tone(400, 8000, 16000));
+  std::vector<uint8_t> redundant = sound;
+  redundant.insert(redundant.begin(), kL16At16kHz);
+  struct Case {
+    std::vector<uint8_t> payload;
+    int type;
+    int decoder;
+  };
+  for (const auto& [payload, type, decoder] : {Case{redundant, 127, kL16At16kHz},
+                                               {sound, kL16At8kHz, kL16At8kHz},
+                                               {sound, kL16At16kHz, kL16At16kHz}}) {
+    EXPECT_EQ(Push(payload, type), 0) << type;
+    EXPECT_EQ(PayloadTypeInUse(), decoder) << type;
+  }
+  EXPECT_EQ(Push(sound, 55), -1);
+  EXPECT_EQ(PayloadTypeInUse(), kL16At16kHz);
+}
+
+TEST_F(AudioPlayerTest, SaysWhyAPayloadWasRefused) {
+  const std::vector<uint8_t> cut_off = {0x80 | kL16At16kHz, 0};
+  EXPECT_EQ(Push(cut_off, 127), -1);
+  EXPECT_EQ(engine.LastError(), kCodingModuleError);
+}
+
+TEST_F(AudioPlayerTest, PlaysWhatCameAtTheRateThatIsAskedFor) {
+  AudioFrame frame;
+  for (int i = 0; i < 50; ++i) {
+    Push(L16(Tone(400, 8000, 16000, i)), kL16At16kHz);
+    frame = Pull(48000);
+  }
+  EXPECT_EQ(frame.samples_per_channel_, 480);
+  EXPECT_NEAR(Amplitude(frame, 400), 8000, 400);
+}
+
+TEST_F(AudioPlayerTest, ExpiresAfterFifteenSecondsOfNothing) {
+  Push(L16(Tone(400, 8000, 16000)), kL16At16kHz);
+  TickTime::AdvanceFakeClock(15'000);
+  EXPECT_FALSE(player.Expire());
+  TickTime::AdvanceFakeClock(1);
+  EXPECT_TRUE(player.Expire());
+}
+
+TEST_F(AudioPlayerTest, TheBackgroundNoiseIsLogarithmic) {
+  player.SetBackgroundNoise(1);
+  EXPECT_FLOAT_EQ(player.GetBackgroundNoise(), 1);
+  player.SetBackgroundNoise(0);
+  EXPECT_NEAR(player.GetBackgroundNoise(), 0.9894, 1e-4);
+}
+
+TEST_F(AudioPlayerTest, ReportsEveryTwoSecondsHowTheVoiceArrived) {
+  RecordingNetEQ neteq;
+  player.SetJitterStatistics(&neteq);
+  player.SetMinimumPlayoutDelay(100);
+  for (int i = 0; i < 600; ++i) {
+    const bool is_lost = i >= 200 && i < 400 && i % 10 == 0;
+    if (is_lost) {
+      ++next_;
+    } else {
+      Push(L16(Tone(400, 8000, 16000, i)), kL16At16kHz);
+    }
+    Pull();
+  }
+  EXPECT_EQ(neteq.pulls, 600);
+  ASSERT_EQ(neteq.reports.size(), 3u);
+  const auto& [uid, statistics] = neteq.reports[1];
+  EXPECT_EQ(uid, kUid);
+  EXPECT_EQ(statistics.baseDelayMs, 130);
+  EXPECT_EQ(statistics.periodMs, 2000);
+  EXPECT_NEAR(statistics.lostFrames, 10, 4);
+  EXPECT_NEAR(statistics.lastSequence, 399, 20);
+  EXPECT_NEAR(statistics.firstSequence, 200, 20);
+  EXPECT_NEAR(player.GetJitterBufferDelayMs(), 100, 30);
+  EXPECT_GE(static_cast<int>(neteq.reports[2].second.maxBufferMs), player.GetJitterBufferDelayMs());
+}
+
+TEST_F(AudioPlayerTest, TheApplicationListensToEachUser) {
+  struct File final : ICMFile {
+    void Start() override { log += "start "; }
+    void Stop() override {}
+    void Release() override { log += "release"; }
+    void PlayoutAudio(uint32_t timestamp, std::span<const int16_t> samples) override {
+      log += std::to_string(samples.size()) + " ";
+    }
+    void RecordedAudio(uint32_t timestamp, std::span<const int16_t> samples) override {}
+    std::string log;
+  };
+  struct Files final : ICMFileObserver {
+    ICMFile* CreateFile(uint32_t uid) override { return uid == 5 ? &file : nullptr; }
+    int ReceivePacket(uint32_t, const void*, uint16_t, int, uint32_t, uint16_t) override { return 0; }
+    File file;
+  } files;
+  codingModuleFileObserver = &files;
+  {
+    AudioPlayer listened(5, engine);
+    const AudioPlayer other(6, engine);
+    AudioFrame frame;
+    frame.sample_rate_hz_ = 16000;
+    listened.PullFrame(frame);
+  }
+  codingModuleFileObserver = nullptr;
+  EXPECT_EQ(files.file.log, "start 160 release");
+}
+
+}  // namespace
+}  // namespace VoctaRTC
