@@ -116,10 +116,14 @@ TEST(CallTest, MessagesOfAReliableStreamArriveInOrderThroughABadNetwork) {
   ASSERT_TRUE(bob.events.waitFor("online 1", 15s));
   int stream = 0;
   ASSERT_EQ(ann->createDataStream(&stream, true, true), 0);
-  for (int i = 0; i < 20; ++i)
-    ann->sendStreamMessage(stream, std::to_string(i).data(), std::to_string(i).size());
-  // The last ones may be missing until the stream's next sync.
-  for (int i = 0; i < 20; ++i) EXPECT_TRUE(bob.events.waitFor("message " + std::to_string(i), 10s)) << i;
+  // A stream begins with the first message that arrives.
+  do {
+    ann->sendStreamMessage(stream, "hello", 5);
+  } while (!bob.events.waitFor("message hello", 300ms));
+  for (char message = 'a'; message <= 't'; ++message) ann->sendStreamMessage(stream, &message, 1);
+  for (char message = 'a'; message <= 't'; ++message) {
+    ASSERT_TRUE(bob.events.waitFor(std::string("message ") + message, 10s)) << message;
+  }
 }
 
 TEST(CallTest, AnExpiredKeyIsAskedForAndRenewed) {
@@ -132,7 +136,8 @@ TEST(CallTest, AnExpiredKeyIsAskedForAndRenewed) {
   const int asked = servers.received(kDirectoryService, VocsCreateChannelRequest::kMessageUri);
   servers.refuseChannels(0);
   ann->renewChannelKey("another key");
-  EXPECT_TRUE(ann.events.waitFor("joined room 1"));
+  // A directory server that refused is left alone for four seconds.
+  EXPECT_TRUE(ann.events.waitFor("joined room 1", 10s));
   EXPECT_EQ(servers.received(kDirectoryService, VocsCreateChannelRequest::kMessageUri), asked + 1);
 }
 

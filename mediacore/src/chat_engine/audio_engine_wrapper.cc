@@ -45,12 +45,12 @@ int AudioEngineWrapper::init() {
 
 int AudioEngineWrapper::terminate() {
   if (!m_voice) return 0;
+  stopCall();
   m_voice->base->StopCallRecording();
   m_voice->base->StopNearEndRecording();
   m_voice->base->StopFarEndRecording();
   m_voice->base->Terminate();
   m_voice.reset();
-  m_isCalling = false;
   return 0;
 }
 

@@ -26,7 +26,7 @@ class AudioEngineWrapperTest : public EngineTest {
   // What the encoder hands over for the network.
   void encode(FrameType type, uint8_t payloadType) {
     constexpr uint8_t kFrame[] = {1, 2, 3};
-    voice->base.packet_writer().SendData(type, payloadType, 640, kFrame, nullptr);
+    voice()->base.packet_writer().SendData(type, payloadType, 640, kFrame, nullptr);
   }
 };
 
@@ -39,20 +39,20 @@ TEST_F(AudioEngineWrapperTest, CarriesTheVoice) {
 
   std::vector<int16_t> heard;
   for (int i = 0; i < 150; ++i) {
-    voice.device().Capture(Tone(440, i));
+    voice().device().Capture(Tone(440, i));
     for (const SentPacket& packet : std::exchange(packets, {})) {
       EXPECT_EQ(packet.payloadType, 120u);
       audio().receiveNetPacket(7, packet.payload.data(), packet.payload.size(), packet.payloadType,
                                packet.timestamp, packet.sequence);
     }
     TickTime::AdvanceFakeClock(10);
-    const TestDevice::Block block = voice.device().Play();
+    const TestDevice::Block block = voice().device().Play();
     if (i >= 50) heard.insert(heard.end(), block.begin(), block.end());
   }
   EXPECT_GT(ShareOfTone(heard, 440, TestDevice::kSampleRateHz), 0.9);
 
   EXPECT_EQ(engine->stopCall(), 0);
-  EXPECT_FALSE(voice.device().playing || voice.device().recording);
+  EXPECT_FALSE(voice().device().playing || voice().device().recording);
   EXPECT_EQ(engine->stopCall(), -1);
   TickTime::UseRealClock();
 }
@@ -79,7 +79,7 @@ TEST_F(AudioEngineWrapperTest, TheModeChoosesTheCodec) {
     init(settings);
     ASSERT_EQ(engine->startCall(), 0);
     CodecInst used;
-    EXPECT_EQ(voice->codec.GetSendCodec(used), 0);
+    EXPECT_EQ(voice()->codec.GetSendCodec(used), 0);
     EXPECT_STREQ(used.name, codec) << settings;
   }
   // Once chosen by name, it stays.
@@ -89,7 +89,7 @@ TEST_F(AudioEngineWrapperTest, TheModeChoosesTheCodec) {
   EXPECT_EQ(audio().setCodecByName("opus"), -1);
   ASSERT_EQ(engine->startCall(), 0);
   CodecInst used;
-  voice->codec.GetSendCodec(used);
+  voice()->codec.GetSendCodec(used);
   EXPECT_STREQ(used.name, "OPUS");
 }
 

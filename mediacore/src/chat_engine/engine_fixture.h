@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -24,11 +25,15 @@ class EngineTest : public testing::Test, protected IAudioTransport {
  protected:
   // `settings` are the members of the profile's "audioEngine".
   void init(const std::string& settings) {
+    engine.reset();
+    m_voice = std::make_unique<VoctaRTC::TestEngine>();
     profile::SetProfile((R"({"audioEngine":{)" + settings + "}}").c_str());
     engine.reset(new ChatEngine(factories));
     ASSERT_EQ(engine->init(nullptr), 0);
     engine->getAudioEngine()->registerTransport(this);
   }
+
+  VoctaRTC::TestEngine& voice() { return *m_voice; }
 
   int sendPacket(const void* payload, uint16_t length, uint32_t payloadType, int kind, uint32_t timestamp,
                  uint16_t sequence) override {
@@ -38,12 +43,14 @@ class EngineTest : public testing::Test, protected IAudioTransport {
   }
 
   std::vector<SentPacket> packets;
-  VoctaRTC::TestEngine voice;
   ChatEngine::Factories factories{.voiceEngine = [this] {
-    voice->AddRef();
-    return voice.get();
+    voice()->AddRef();
+    return voice().get();
   }};
   util::AutoPtr<ChatEngine> engine;
+
+ private:
+  std::unique_ptr<VoctaRTC::TestEngine> m_voice;
 };
 
 }  // namespace vocta::media

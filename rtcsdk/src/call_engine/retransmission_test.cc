@@ -55,6 +55,18 @@ TEST(RexferCacheTest, OldPacketsMakeRoom) {
   EXPECT_TRUE(cache.find(151));
 }
 
+// At a thousand packets a second all are young: still the latest must be there, also where the numbers wrap.
+TEST(RexferCacheTest, AFastStreamKeepsItsLatestPackets) {
+  RexferCache cache;
+  for (uint32_t i = 0; i < 1500; ++i) {
+    AudioLinkPacket packet = audio(static_cast<uint16_t>(65000 + i), 10000 + i);
+    cache.onAudioPacket(packet);
+    for (uint32_t age = 0; age <= std::min(i, 298u); ++age) {
+      ASSERT_TRUE(cache.find(static_cast<uint16_t>(65000 + i - age))) << i << " - " << age;
+    }
+  }
+}
+
 class Sender : public PacedSender {
  public:
   bool TimeToSendPacket(uint32_t, uint32_t key, int64_t) override {

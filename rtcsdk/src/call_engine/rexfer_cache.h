@@ -3,7 +3,6 @@
 #include <array>
 #include <cstdint>
 #include <map>
-#include <unordered_map>
 #include <vector>
 
 #include "protocol/link_packet.h"
@@ -29,7 +28,7 @@ class SentPackets {
     if (auto old = m_packets.find(seq); old != m_packets.end()) {
       drop(old);
     } else if (m_packets.size() >= kFullSize) {
-      age(packet.createTimeMs, ageing);
+      age(seq, packet.createTimeMs, ageing);
     }
     if (packet.payload.size() > kMaxPayloadSize) return;
     if (m_free.empty()) {
@@ -49,7 +48,7 @@ class SentPackets {
   }
 
  private:
-  using Packets = std::unordered_map<Seq, P>;
+  using Packets = std::map<Seq, P>;
 
   auto drop(typename Packets::iterator packet) {
     const auto next = std::next(packet);
@@ -57,10 +56,12 @@ class SentPackets {
     return next;
   }
 
-  // A sweep drops all that is old. Right after one it would find nothing, so a single packet makes room.
-  void age(uint64_t nowMs, Ageing& ageing) {
+  // A sweep drops all that is old. Right after one it would find nothing, so only the oldest packet makes
+  // room: the next one behind the new number, as the numbers wrap.
+  void age(Seq newest, uint64_t nowMs, Ageing& ageing) {
     if (ageing.lastSweepMs && nowMs - ageing.lastSweepMs <= ageing.sweepPauseMs) {
-      drop(m_packets.begin());
+      const auto oldest = m_packets.upper_bound(newest);
+      drop(oldest == m_packets.end() ? m_packets.begin() : oldest);
       return;
     }
     for (auto packet = m_packets.begin(); packet != m_packets.end();) {

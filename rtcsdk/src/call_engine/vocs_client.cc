@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 
 #include "call_engine/nat64.h"
 #include "common/clock.h"
@@ -25,11 +24,6 @@ constexpr uint32_t kNoChannel = 0xffffffff;
 // Where media servers answer those who come without a channel.
 constexpr uint16_t kVosListPort = 5888;
 
-uint64_t wallClockMs() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-}
-
 bool isAddressText(const std::string& text) { return isIpv4Text(text) || isIpv6Text(text); }
 
 std::string withoutZone(const std::string& address) {
@@ -37,15 +31,17 @@ std::string withoutZone(const std::string& address) {
   return isIpv6Text(address) ? address.substr(0, address.find('%')) : std::string();
 }
 
-// An address as answers carry it: octets, or 4 or 16 bytes in a string. Empty for any other length.
+// An address as answers carry it: octets, or 4 or 16 bytes in a string. Empty when it leads nowhere.
 std::string addressText(const Ipv4Octets& ip) {
   char text[INET_ADDRSTRLEN];
   return inet_ntop(AF_INET, ip.data(), text, sizeof text);
 }
 std::string addressText(const std::string& ip) {
+  constexpr size_t kIpv4Size = 4, kIpv6Size = 16;
   char text[INET6_ADDRSTRLEN];
-  const int family = ip.size() == 4 ? AF_INET : AF_INET6;
-  return ip.size() == 4 || ip.size() == 16 ? inet_ntop(family, ip.data(), text, sizeof text) : "";
+  if (ip.size() == kIpv4Size) return inet_ntop(AF_INET, ip.data(), text, sizeof text);
+  if (ip.size() != kIpv6Size || ip == std::string(kIpv6Size, '\0')) return "";
+  return inet_ntop(AF_INET6, ip.data(), text, sizeof text);
 }
 
 template <class Ticket>
@@ -105,15 +101,19 @@ VocsClient::VocsClient(CallContext& context, const VocsSignals& signals)
   registerChannelAnswer<VocsCreateChannelV6Response>();
   registerListAnswer<VocsVosListResponse>();
   registerListAnswer<VocsVosListV6Response>();
-  m_context.parameters().network.renewChannelKey.setListener(
-      [this](const std::string& key) { onRenewChannelKey(key); });
+  // The client of a mere network test has no key, and must not take the listener's place from the call's.
+  if (signals.joinChannel) {
+    m_context.parameters().network.renewChannelKey.setListener(
+        [this](const std::string& key) { onRenewChannelKey(key); });
+  }
   log(kLogInfo, "[vocs] vocs initialized");
 }
 
-VocsClient::~VocsClient() { m_context.parameters().network.renewChannelKey.setListener(nullptr); }
+VocsClient::~VocsClient() {
+  if (m_signals.joinChannel) m_context.parameters().network.renewChannelKey.setListener(nullptr);
+}
 
 // --- Jobs
-// ------------------------------------------------------------------------------------------------------
 
 void VocsClient::onJoinChannel(const JoinChannelCommand& command) {
   log(kLogInfo, "[vocs] lookup channel...");
@@ -151,7 +151,10 @@ void VocsClient::onRenewChannelKey(const std::string& key) {
   } else {
     m_key = key;
     ConnectionState& state = m_context.session().connectionState;
-    if (state == ConnectionState::kAborted) state = ConnectionState::kLost;
+    if (state != ConnectionState::kAborted) return;
+    state = ConnectionState::kLost;
+    // A media server ended the call, long after the directory had answered.
+    if (!m_isRunning) runJob(Mode::kCreateChannel);
   }
 }
 
@@ -189,10 +192,10 @@ void VocsClient::startJob(Mode mode) {
 
 // Keeps several questions open, but only one while the call has lost its connection.
 int VocsClient::runJob(Mode mode) {
+  m_mode = mode;
   const ConnectionState state = m_context.session().connectionState;
   if (state == ConnectionState::kAborted) return -kErrorNotCompleted;
   const size_t limit = state == ConnectionState::kConnected ? 3 : 1;
-  m_mode = mode;
   m_isRunning = true;
   while (m_servers.pendingCount() < limit && m_servers.availableCount() > 0) {
     if (const int error = requestFromNextServer()) return error;
@@ -284,7 +287,6 @@ void VocsClient::onTimer() {
 }
 
 // --- Questions
-// -------------------------------------------------------------------------------------------------
 
 template <class Send>
 int VocsClient::ask(const SocketAddress& server, bool speaksIpv6, const char* via, Send send) {
@@ -338,7 +340,6 @@ void VocsClient::onSocketError(tcp_client& client) {
 }
 
 // --- Answers
-// ---------------------------------------------------------------------------------------------------
 
 template <class Answer>
 void VocsClient::registerChannelAnswer() {

@@ -1,7 +1,6 @@
 #include "call_engine/vos_client.h"
 
 #include <cerrno>
-#include <chrono>
 
 #include "call_engine/call_manager.h"
 #include "call_engine/seq_history.h"
@@ -25,11 +24,6 @@ constexpr int kLinkLost = 106;
 constexpr int kLoginFailed = 107;
 constexpr int kLinkAborted = 109;
 constexpr int kLoginRefused = 119;
-
-uint64_t wallClockMs() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-}
 
 // The many packets of media take this short way past the dispatcher.
 template <class M, class Handle>
@@ -98,7 +92,6 @@ int VosClient::send(const Packet& message) { return m_udp.send_message(m_server,
 int VosClient::sendWhenJoined(const Packet& message) { return m_isJoined ? send(message) : -kErrorNotReady; }
 
 // --- Login
-// -----------------------------------------------------------------------------------------------------
 
 int VosClient::join(const SocketAddress& server, const std::string& ticket, int tries) {
   if (m_isJoined) return -kErrorRefused;
@@ -124,6 +117,7 @@ int VosClient::login(int tries) {
   }
   if (!m_udp.isOpen() && !openSocket()) {
     log(kLogError, "[ch%d] cannot bind to socket, err=%d", m_id, errno);
+    --m_loginTriesLeft;
     return -kErrorBindSocket;
   }
   m_qos.reset();
@@ -290,7 +284,6 @@ void VosClient::setState(int code, int detail) {
 }
 
 // --- Life of the link
-// ------------------------------------------------------------------------------------------
 
 void VosClient::onDatagram(const SocketAddress& sender, Unpacker& unpacker, uint16_t service, uint16_t uri) {
   if (!(sender == m_server)) return;
@@ -302,6 +295,9 @@ void VosClient::onDatagram(const SocketAddress& sender, Unpacker& unpacker, uint
       return readThen<VosAudioPacket>(unpacker, [this](const auto& message) { onAudio(message); });
     case VosVideoPacket::kMessageUri:
       return readThen<VosVideoPacket>(unpacker, [this](const auto& message) { onVideo(message); });
+    case VosVideoRexferPacket::kMessageUri:
+      return readThen<VosVideoRexferPacket>(unpacker,
+                                            [this](const auto& message) { onVideoAnswer(message); });
     default:
       m_dispatcher.dispatch(sender, unpacker, service, uri);
   }

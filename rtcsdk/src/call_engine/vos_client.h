@@ -106,6 +106,8 @@ class VosClient : public SlotOwner {
 
   // --- Peers, streams, roles (vos_client_control.cc)
   void registerControlHandlers();
+  int sendToPeers(const Packet& message);
+  void countPeerBytesReceived();
   void onPeerMessage(const VosPeerMessage& message);
   void onCompatPeerMessage(const VosCompatPeerMessage& message);
   template <class M>

@@ -1,8 +1,6 @@
 // What a link carries besides media: messages between peers, data streams, the choice of video streams, and
 // roles.
 
-#include <chrono>
-
 #include "call_engine/call_manager.h"
 #include "call_engine/vos_client.h"
 #include "common/clock.h"
@@ -18,13 +16,6 @@ constexpr uint64_t kRequestIntervalMs = 2000;
 constexpr uint32_t kRoleRequestMs = 1000;
 constexpr int kRoleRequestRepeats = 5;
 constexpr int kWarningRoleNotConfirmed = 118;
-// IP and UDP headers.
-constexpr size_t kHeaders = 28;
-
-uint64_t wallClockMs() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-}
 
 }  // namespace
 
@@ -64,7 +55,6 @@ void VosClient::registerControlHandlers() {
 }
 
 // --- Peers
-// -----------------------------------------------------------------------------------------------------
 
 int VosClient::sendPeerMessage(const PeerLinkPacket& packet) {
   if (!m_isJoined) return -kErrorNotReady;
@@ -78,9 +68,7 @@ int VosClient::sendPeerMessage(const PeerLinkPacket& packet) {
   message.seq = packet.seq;
   message.senderClock = packet.senderClock;
   message.message = packet.payload;
-  const int result = send(message);
-  if (result == kSendOk) m_manager.countPeerBytesSent(packet.payload.size() + kHeaders);
-  return result;
+  return sendToPeers(message);
 }
 
 int VosClient::sendCompatPeerMessage(std::string_view packed) {
@@ -90,9 +78,19 @@ int VosClient::sendCompatPeerMessage(std::string_view packed) {
   message.cid = m_context.session().channelId;
   message.uid = m_context.session().uid;
   message.message = packed;
-  const int result = send(message);
-  if (result == kSendOk) m_manager.countPeerBytesSent(packed.size() + kHeaders);
+  return sendToPeers(message);
+}
+
+// What the members tell each other is counted with everything that carries it.
+int VosClient::sendToPeers(const Packet& message) {
+  size_t size = 0;
+  const int result = m_udp.send_message(m_server, message, &size);
+  if (result == kSendOk) m_manager.countPeerBytesSent(size + TrafficCounters::kUdpHeaders);
   return result;
+}
+
+void VosClient::countPeerBytesReceived() {
+  m_manager.countPeerBytesReceived(m_context.engineContext().networkEngine().traffic().lastRxSize);
 }
 
 int VosClient::sendEnveloped(const Packet& inner) {
@@ -115,7 +113,7 @@ int VosClient::sendPacked(std::string_view message) {
 
 void VosClient::onPeerMessage(const VosPeerMessage& message) {
   if (!message.uid) return;
-  m_manager.countPeerBytesReceived(message.message.size() + kHeaders);
+  countPeerBytesReceived();
   PeerLinkPacket packet;
   packet.uid = message.uid;
   packet.seq = message.seq;
@@ -129,7 +127,7 @@ void VosClient::onPeerMessage(const VosPeerMessage& message) {
 
 void VosClient::onCompatPeerMessage(const VosCompatPeerMessage& message) {
   if (!message.uid) return;
-  m_manager.countPeerBytesReceived(message.message.size() + kHeaders);
+  countPeerBytesReceived();
   PeerLinkPacket packet;
   packet.uid = message.uid;
   packet.receiveTimeMs = m_lastReceiveMs;
@@ -139,7 +137,6 @@ void VosClient::onCompatPeerMessage(const VosCompatPeerMessage& message) {
 }
 
 // --- Data streams
-// ----------------------------------------------------------------------------------------------
 
 int VosClient::sendStreamMessage(const StreamLinkPacket& packet) {
   VosStreamMessage message;
@@ -196,7 +193,6 @@ void VosClient::onStreamResendRequest(const VosStreamResendRequest& request) {
 }
 
 // --- Choice of streams
-// -----------------------------------------------------------------------------------------
 
 void VosClient::onSwitchVideoStream(uint32_t user, int streamType) {
   if (isLive()) {
@@ -226,7 +222,7 @@ int VosClient::requestVideoStream(uint32_t user, uint32_t streamType) {
     log(kLogDebug, "[ch%d] request live video stream %d request id %d for user %u", m_id, request.streamType,
         request.requestId, user);
     result = send(request);
-    if (now - m_liveRequestMs > kUnansweredMs && !m_liveResponseMs) {
+    if (m_liveRequestMs && !m_liveResponseMs && now - m_liveRequestMs > kUnansweredMs) {
       m_liveResponseMs = now;
       m_context.signals().videoStreamSwitchEvent({VideoStreamSwitchEvent::kUnanswered, user,
                                                   static_cast<int32_t>(streamType), m_liveRequestId,
@@ -290,7 +286,6 @@ void VosClient::onKeyFrameRequest(const VosKeyFrameRequest& request) {
 }
 
 // --- Roles
-// -----------------------------------------------------------------------------------------------------
 
 int VosClient::sendClientRoleRequest() {
   if (!m_isJoined) return -kErrorNotReady;

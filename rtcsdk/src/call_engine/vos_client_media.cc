@@ -69,7 +69,6 @@ void VosClient::registerMediaHandlers() {
   handle(&VosClient::onVideoOfStream<VosVideoPacketStream0>);
   handle(&VosClient::onVideoOfStream<VosVideoPacketStream1>);
   handle(&VosClient::onVideoOfStream<VosVideoPacketStream2>);
-  handle(&VosClient::onVideoAnswer);
   handle(&VosClient::onAudioRexferRequest);
   handle(&VosClient::onVideoRexferRequest);
   m_dispatcher.registerHandler<VosRtcpFromVos>(
@@ -80,7 +79,6 @@ void VosClient::registerMediaHandlers() {
 }
 
 // --- Out
-// -------------------------------------------------------------------------------------------------------
 
 int VosClient::sendAudioPacket(const AudioLinkPacket& packet) {
   if (!m_isJoined) return -kErrorNotReady;
@@ -121,7 +119,6 @@ int VosClient::sendRtcp(std::string_view rtcp) {
 }
 
 // --- In
-// --------------------------------------------------------------------------------------------------------
 
 template <class M>
 void VosClient::fillPacket(LinkPacket& packet, const M& message) const {
@@ -229,7 +226,6 @@ void VosClient::onVideoAnswer(const VosVideoRexferPacket& message) {
 }
 
 // --- Asked for again
-// -------------------------------------------------------------------------------------------
 
 void VosClient::onAudioRexferRequest(const VosAudioRexferRequest& request) {
   if (!wantsAudio()) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cstring>
+#include <utility>
 
 #include "call_engine/call_manager.h"
 #include "common/clock.h"
@@ -58,7 +59,6 @@ VosController::VosController(CallContext& context, CallManager& manager)
 }
 
 // --- Links
-// -----------------------------------------------------------------------------------------------------
 
 void VosController::setLinkCount(uint32_t count) {
   m_linkLimit = count;
@@ -74,7 +74,7 @@ int VosController::shutDownLink(int linkId) {
     return -kErrorInvalidArgument;
   }
   log(kLogInfo, "[vos] shut down vos %d", linkId);
-  m_links.erase(link);
+  dropLink(link);
   m_linkLimit = std::min(m_linkLimit, m_links.size());
   return 0;
 }
@@ -103,8 +103,24 @@ void VosController::reinitializeVoses() {
         std::find_if(m_links.rbegin(), m_links.rend(), [](const auto& link) { return !link->isJoined(); });
     const auto surplus = idle == m_links.rend() ? std::prev(m_links.end()) : std::prev(idle.base());
     log(kLogInfo, "[vos] shut down vos %d", (*surplus)->id());
-    m_links.erase(surplus);
+    dropLink(surplus);
   }
+}
+
+// A link that ends says good-bye, and whoever hears it looks at the links that are left.
+void VosController::dropLink(Links::iterator link) {
+  const std::unique_ptr<VosClient> dropped = std::move(*link);
+  m_links.erase(link);
+  m_refused.erase(dropped.get());
+  if (m_servers.isInUse(dropped->server())) {
+    m_servers.reportFailure(dropped->server(), VosServerList::kReleased);
+  }
+}
+
+void VosController::dropAllLinks() {
+  const Links dropped = std::exchange(m_links, {});
+  m_refused.clear();
+  m_servers.clear();
 }
 
 int VosController::freeId() const {
@@ -152,7 +168,6 @@ bool VosController::isIpv6Only() const {
 }
 
 // --- Events
-// ----------------------------------------------------------------------------------------------------
 
 void VosController::onDirectoryAnswer(const VocsResult& result) {
   if (result.error || result.servers.empty()) return;
@@ -165,7 +180,7 @@ void VosController::onDirectoryAnswer(const VocsResult& result) {
 }
 
 void VosController::onLinkState(const VosLoginResult& state) {
-  enum Code { kJoined = 0, kLost = 106, kFailed = 107, kRefused = 119 };
+  enum Code { kJoined = 0, kLost = 106, kFailed = 107, kAborted = 109, kRefused = 119 };
   const auto link = findLink(state.link);
   if (link == m_links.end()) return;
   switch (state.code) {
@@ -180,6 +195,10 @@ void VosController::onLinkState(const VosLoginResult& state) {
       m_refused.insert(state.link);
       startRetryTimer();
       m_retryTimer->restart(kRetryMs);
+      return;
+    case kAborted:
+      // The ticket has expired. The directory gives a new one for a new channel key.
+      m_servers.reportFailure(state.link->server(), VosServerList::kJoinFailed);
       return;
     case kLost:
       retry(state.link);
@@ -243,21 +262,18 @@ void VosController::onNetworkChanged(bool ipv6OnlyChanged, int oldType, int newT
   });
   const bool isOtherKind = oldType != newType && !(isMobile(oldType) && isMobile(newType));
   if (ipv6OnlyChanged || isOtherKind || isSilent) {
-    m_links.clear();
-    m_servers.clear();
+    dropAllLinks();
   } else if (m_context.parameters().network.channelMode()) {
     reinitializeVoses();
   }
 }
 
 void VosController::onNat64PrefixLearned() {
-  m_links.clear();
-  m_servers.clear();
+  dropAllLinks();
   m_directory.reset();
 }
 
 // --- Statistics for the servers
-// --------------------------------------------------------------------------------
 
 template <class Message>
 void VosController::sendNetStat(char medium, uint32_t uid, const PeerNetStat& stat) {
@@ -279,11 +295,12 @@ void VosController::sendAudioReport(const VosAudioReceiveReport& report) {
 }
 
 void VosController::sendVideoLinkValues(const VideoStatsReport& report) {
+  constexpr size_t kReceivedBytes = 3;
   IPeerManager* peers = m_context.peerManager();
   if (!peers) return;
   for (const VideoStatsReport::Remote& remote : report.remotes) {
     peers->updatePeerVideoInfo({remote.uid, static_cast<uint16_t>(remote.receivedFrameRate), remote.width,
-                                remote.height, remote.receivedKbps});
+                                remote.height, static_cast<uint32_t>(remote.raw.values[kReceivedBytes])});
     VosPeerLinkQuality message;
     message.cid = m_context.session().channelId;
     message.uid = m_context.session().uid;

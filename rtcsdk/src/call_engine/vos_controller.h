@@ -52,6 +52,8 @@ class VosController : public SlotOwner {
   void reinitializeVoses();
   int joinVos(VosClient& link, bool reportWhenNone);
   void joinAll(bool reportWhenNone);
+  void dropLink(Links::iterator link);
+  void dropAllLinks();
   Links::iterator findLink(const VosClient* link);
   int freeId() const;
   void startRetryTimer();

@@ -16,7 +16,9 @@ void VosServerList::add(const std::vector<VosEntry>& servers) {
       failed->ticket = entry->ticket;
       m_available.splice(m_available.begin(), m_failed, failed);
       log(kLogInfo, "[vos] recycle server: %s", address.text().c_str());
-    } else if (find(m_available, address) == m_available.end() && find(m_inUse, address) == m_inUse.end()) {
+    } else if (const auto known = find(m_available, address); known != m_available.end()) {
+      known->ticket = entry->ticket;
+    } else if (find(m_inUse, address) == m_inUse.end()) {
       m_available.push_front({.address = address, .joinedAs = address, .ticket = entry->ticket});
       log(kLogInfo, "[vos] added server: %s", address.text().c_str());
     }
@@ -60,6 +62,9 @@ void VosServerList::reportFailure(const SocketAddress& address, Reason reason) {
     return;
   }
   switch (reason) {
+    case kReleased:
+      m_available.splice(m_available.end(), m_inUse, server);
+      return;
     case kJoinFailed:
       log(kLogInfo, "[vos] VOS %s is disabled due to failing to join", name.c_str());
       m_failed.splice(m_failed.end(), m_inUse, server);

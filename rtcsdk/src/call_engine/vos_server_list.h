@@ -13,7 +13,7 @@ namespace vocta::rtc {
 // The media servers of a call, and which of them a link joins next.
 class VosServerList {
  public:
-  enum Reason { kJoinFailed = 1, kShutDown = 2, kBroken = 3, kNetworkDown = 4 };
+  enum Reason { kReleased = 0, kJoinFailed = 1, kShutDown = 2, kBroken = 3, kNetworkDown = 4 };
 
   // The first becomes the first choice. Servers that failed are worth another try when they are named again.
   void add(const std::vector<VosEntry>& servers);

@@ -7,6 +7,9 @@ namespace vocta::rtc {
 // Milliseconds on a clock that never goes back.
 uint64_t steadyMs();
 
+// Milliseconds since 1970, as the machine believes.
+uint64_t wallClockMs();
+
 // Lets a test move the time by hand; null gives the real clock back.
 void setSteadyClock(uint64_t (*now)());
 

@@ -2,6 +2,7 @@
 #include "common/errors.h"
 #include "common/version.h"
 #include "main/rtc_engine_impl.h"
+#include "media_bridge/chat_engine_wrapper.h"
 #include "p2p/peer_manager.h"
 #include "plugin_manager/plugin_encryption.h"
 
@@ -16,6 +17,7 @@ CallServices services() {
   services.callManager = [](CallContext& call) {
     return std::make_unique<CallManager>(call, CallCompanions());
   };
+  services.mediaEngine = [](CallContext& call) { return std::make_unique<ChatEngineWrapper>(call); };
   services.peerManager = [](CallContext& call) { return std::make_unique<PeerManager>(call); };
   return services;
 }

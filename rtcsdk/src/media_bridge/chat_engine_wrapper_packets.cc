@@ -1,7 +1,5 @@
 // Packets between the media engine and the call, and the reports that go with them.
 
-#include <chrono>
-
 #include "common/clock.h"
 #include "common/errors.h"
 #include "common/log.h"
@@ -16,11 +14,6 @@ namespace vocta::rtc {
 namespace {
 
 enum CounterSlot : size_t { kAudioGapSlot = 24, kVideoGapSlot = 25 };
-
-uint64_t wallClockMs() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-}
 
 std::string bytes(const void* data, size_t length) { return {static_cast<const char*>(data), length}; }
 

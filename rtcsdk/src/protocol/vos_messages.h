@@ -21,7 +21,6 @@ namespace vocta::rtc {
 constexpr uint16_t kMediaService = 1;
 
 // --- Links
-// -----------------------------------------------------------------------------------------------------
 
 struct VosLoginRequest : Message<VosLoginRequest, kMediaService, 68> {
   static constexpr uint32_t kProtocolVersion = 6;
@@ -138,7 +137,6 @@ using VosNotice83 = VosNotice<83>;
 using VosNotice95 = VosNotice<95>;
 
 // --- Audio and video
-// -------------------------------------------------------------------------------------------
 
 // One voice packet, fresh or sent again.
 template <uint16_t kUri>
@@ -281,7 +279,6 @@ struct VosKeyFrameRequest : Message<VosKeyFrameRequest, kMediaService, 100> {
 };
 
 // --- Between peers, and envelopes
-// ------------------------------------------------------------------------------
 
 // A command for the other members, relayed as it is.
 struct VosPeerMessage : Message<VosPeerMessage, kMediaService, 97> {
@@ -313,7 +310,6 @@ struct VosEnvelope : Message<VosEnvelope, kMediaService, 34> {
 };
 
 // --- Statistics
-// ------------------------------------------------------------------------------------------------
 
 // The server of one link, both in network order; 0 where there is none.
 struct LinkServerAddress {
@@ -416,7 +412,6 @@ struct VosAudioReceiveReport : Message<VosAudioReceiveReport, kMediaService, 35>
 };
 
 // --- Choice of streams, data streams, roles
-// --------------------------------------------------------------------
 
 struct VosVideoStreamRequest : Message<VosVideoStreamRequest, kMediaService, 82> {
   uint32_t cid = 0;
@@ -527,7 +522,6 @@ struct VosClientRoleResponse : Message<VosClientRoleResponse, kMediaService, 124
 };
 
 // --- Test of the network before a call
-// -------------------------------------------------------------------------
 
 struct LastmilePing : Message<LastmilePing, kMediaService, 113> {
   uint16_t seq = 0;

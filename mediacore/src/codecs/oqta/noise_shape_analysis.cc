@@ -183,7 +183,7 @@ void ShapeSubframe(const EncoderState& encoder, FrameControl& control, int k) {
   const int32_t analysis_gain_Q30 = std::max(OQTA_LPC_inverse_pred_gain_Q24(analysis_Q24), 1);
   control.prefilter_gains_Q14[k] =
       4915 + SKP_DIV32_varQ(2 * mulwb(synthesis_gain_Q30, 22938), analysis_gain_Q30, 14);
-  StoreFilters(control, k, synthesis_Q24, analysis_Q24, warping_Q16);
+  StoreFilters(control, k, synthesis_Q24, analysis_Q24, encoder.warping_Q16);
 }
 
 void TweakGains(EncoderState& encoder, FrameControl& control, int snr_Q7) {

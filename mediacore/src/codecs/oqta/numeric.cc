@@ -14,18 +14,16 @@ namespace {
 template <int q, class T>
 int32_t Schur(std::span<T> reflection, std::span<const int32_t> correlations) {
   const int order = static_cast<int>(reflection.size());
-  if (correlations[0] <= 0) {
-    std::fill(reflection.begin(), reflection.end(), T{0});
-    return 0;
-  }
+  std::fill(reflection.begin(), reflection.end(), T{0});
+  if (correlations[0] <= 0) return 0;
   std::array<int64_t, kMaxLpcOrder + 1> forward;
   std::array<int64_t, kMaxLpcOrder + 1> backward;
   for (int i = 0; i <= order; ++i) forward[i] = backward[i] = correlations[i];
 
-  constexpr int64_t kLimit = (int64_t{1} << q) - (int64_t{1} << q) / 1024;
   for (int k = 0; k < order; ++k) {
-    const int64_t coefficient = std::clamp(
-        -(forward[k + 1] * (int64_t{1} << q)) / std::max<int64_t>(backward[0], 1), -kLimit, kLimit);
+    const int64_t coefficient = -(forward[k + 1] * (int64_t{1} << q)) / backward[0];
+    // Rounding has made the sequence impossible: what's left of it can't be trusted.
+    if (std::abs(coefficient) >= (1 << q)) break;
     reflection[k] = static_cast<T>(coefficient);
     for (int n = 0; n < order - k; ++n) {
       const int64_t ahead = forward[n + k + 1];
@@ -33,6 +31,7 @@ int32_t Schur(std::span<T> reflection, std::span<const int32_t> correlations) {
       forward[n + k + 1] = ahead + ((behind * coefficient) >> q);
       backward[n] = behind + ((ahead * coefficient) >> q);
     }
+    if (backward[0] <= 0) break;
   }
   return static_cast<int32_t>(std::clamp<int64_t>(backward[0], 1, kInt32Max));
 }

@@ -353,7 +353,6 @@ void OutputMixer::MixPlayers() {
       break;
   }
   if (recap_interval_.Passes()) ReportRecap();
-  if (speakers_interval_.Passes()) ReportSpeakers();
   file_.Mix(kFileMixes, mixed_frame_, near_end_);
   if (Observer* const observer = ExternalAudioFrameObserver) ExchangeWithObserver(*observer);
   APMAnalyzeReverseStream();
@@ -393,6 +392,7 @@ void OutputMixer::MixConference(int sample_rate_hz) {
   }
   conference_->Process();
   conference_->ReturnCurrentMixedFrame(mixed_frame_);
+  if (speakers_interval_.Passes()) ReportSpeakers();
 }
 
 void OutputMixer::MixSum(int sample_rate_hz) {

@@ -53,6 +53,7 @@ class OutputMixer {
   void SetAudioMixingMode(AudioMixMode mode);
   AudioMixMode GetAudioMixingMode() const;
   int SetPlayoutSignalMultiplier(int percent);
+  // Speakers are reported in the conference mode only.
   int SetVolumeReportEnable(int interval_ms, int smoothing);
   int SetRecapFunctionEnable(int interval_ms);
   int StartRecapPlaying();

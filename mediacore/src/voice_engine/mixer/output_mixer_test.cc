@@ -10,6 +10,8 @@
 #include <thread>
 
 #include "common_audio/audio_file/audio_file_writer_wave.h"
+#include "modules/audio_coding/audio_profile.h"
+#include "modules/audio_processing/absent_audio_processing.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/mixer/test_sound.h"
 #include "voice_engine/mixer/test_voice_packets.h"
@@ -23,6 +25,26 @@ using testing::ElementsAre;
 
 // User 1 says 400 Hz, user 2 800 Hz, and so on, each with an amplitude of 4000.
 double ToneOf(uint32_t uid) { return 400.0 * uid; }
+
+// Keeps what it gets of the far end.
+class NearEnd final : public AbsentAudioProcessing {
+ public:
+  int AnalyzeReverseStream(AudioFrame* frame) override {
+    played = *frame;
+    return 0;
+  }
+  int PushAudioPacket(const int16_t* samples, int samples_per_channel, int channels, int sample_rate_hz,
+                      FileMixMode mode) override {
+    file_loudness = Amplitude({samples, static_cast<size_t>(samples_per_channel * channels)}, ToneOf(9),
+                              sample_rate_hz, channels);
+    file_mode = mode;
+    return 0;
+  }
+
+  AudioFrame played;
+  double file_loudness = 0;
+  FileMixMode file_mode = kFileMixes;
+};
 
 class OutputMixerTest : public testing::Test {
  protected:
@@ -73,9 +95,9 @@ class OutputMixerTest : public testing::Test {
 
   const std::string path = testing::TempDir() + "output_mixer_" +
                            testing::UnitTest::GetInstance()->current_test_info()->name() + ".wav";
-  std::unique_ptr<AudioProcessing> near_end = AudioProcessing::Create(1);
+  NearEnd near_end;
   Statistics engine{1};
-  OutputMixer mixer{1, *near_end, engine};
+  OutputMixer mixer{1, near_end, engine};
   uint32_t time = 0;
   int result = 0;
 };
@@ -157,6 +179,33 @@ TEST_F(OutputMixerTest, TheGainMutesAndRaises) {
   }
 }
 
+TEST_F(OutputMixerTest, TheNearEndLearnsWhatWillEcho) {
+  near_end.set_sample_rate_hz(32000);
+  Talk({1, 2});
+  EXPECT_EQ(near_end.played.sample_rate_hz_, 32000);
+  EXPECT_NEAR(Amplitude(near_end.played, ToneOf(1)), 4000, 300);
+  EXPECT_NEAR(Amplitude(near_end.played, ToneOf(2)), 4000, 300);
+}
+
+TEST_F(OutputMixerTest, AtFullBandTheNearEndLearnsItInLiveBroadcastsOnly) {
+  struct Profile final : AudioProfile {
+    int32_t GetInt(const char* key, int32_t absent) const override {
+      return std::string(key) == "applicationMode" ? mode : absent;
+    }
+    int mode = 0;
+  } profile;
+  AudioProfile::Install(&profile);
+  constexpr int kFullBand = 122;  // Opus; its silence
+  const std::vector<uint8_t> payload = {0xF8, 0xFF, 0xFE};
+  for (const int mode : {0, 1}) {
+    profile.mode = mode;
+    mixer.PushPayload(1, payload, kFullBand, 0, 0, 1);
+    Play();
+    EXPECT_EQ(near_end.played.sample_rate_hz_ > 0, mode == 1);
+  }
+  AudioProfile::Install(nullptr);
+}
+
 // ---- The file that plays along
 
 TEST_F(OutputMixerTest, AFilePlaysAsOftenAsAsked) {
@@ -193,6 +242,19 @@ TEST_F(OutputMixerTest, AFileIsHeardWithTheUsersInEachMode) {
   }
 }
 
+TEST_F(OutputMixerTest, AFileIsSentWhenAsked) {
+  WriteFile(1000);
+  for (const bool replace : {true, false}) {
+    mixer.StartRenderFarendAudioFile(path.c_str(), 1, true, replace);
+    for (const int near_end_hz : {16000, 32000}) {
+      near_end.set_sample_rate_hz(near_end_hz);
+      for (int i = 0; i < 5; ++i) Play();
+      EXPECT_NEAR(near_end.file_loudness, 4000, 300);
+      EXPECT_EQ(near_end.file_mode, replace ? kFileReplaces : kFileMixes);
+    }
+  }
+}
+
 TEST_F(OutputMixerTest, AMissingFileLeavesTheOneThatPlays) {
   WriteFile(1000);
   mixer.StartRenderFarendAudioFile(path.c_str(), 1, false, false);
@@ -207,7 +269,7 @@ TEST_F(OutputMixerTest, TheNextEngineGoesOnWithTheFile) {
   for (int i = 0; i < 30; ++i) Play();
   mixer.StoreFarendAudioFileState();
 
-  OutputMixer next(1, *near_end, engine);
+  OutputMixer next(1, near_end, engine);
   next.RestoreFarendAudioFileState();
   EXPECT_EQ(next.GetRenderFarendAudioFilePlayedMs(), 300);
   EXPECT_EQ(next.GetRenderFarendAudioFileLengthMs(), 1000);
