@@ -14,7 +14,11 @@ namespace {
       "  --key SECRET           encrypts the call\n"
       "  --loss PERCENT         of the packets on the way to each of them (0)\n"
       "  --jitter MS            some of the packets come up to this much later (0)\n"
-      "  --directory HOST:PORT  uses directory servers that run elsewhere in place of its own\n",
+      "  --directory HOST:PORT  uses directory servers that run elsewhere in place of its own\n"
+      "  --first FILE.wav       what the first one says\n"
+      "  --second FILE.wav      what the second one says\n"
+      "  --codec NAME           RYXA, OPUS, SILKWB, G722, ... (the engine chooses)\n"
+      "  --out FOLDER           keeps heard-by-first.wav and heard-by-second.wav there\n",
       stderr);
   std::exit(2);
 }
@@ -29,6 +33,10 @@ Options Options::parse(int argc, char** argv) {
       {"--loss", [&](const std::string& text) { options.lossPercent = std::stod(text); }},
       {"--jitter", [&](const std::string& text) { options.jitterMs = std::stoi(text); }},
       {"--directory", [&](const std::string& text) { options.directory = text; }},
+      {"--first", [&](const std::string& text) { options.speech[0] = text; }},
+      {"--second", [&](const std::string& text) { options.speech[1] = text; }},
+      {"--codec", [&](const std::string& text) { options.codec = text; }},
+      {"--out", [&](const std::string& text) { options.folder = text; }},
       {"--party", [&](const std::string& text) { options.party = std::stoi(text); }},
   };
   try {

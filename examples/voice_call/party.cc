@@ -1,7 +1,5 @@
 #include "party.h"
 
-#include <unistd.h>
-
 #include <chrono>
 #include <condition_variable>
 #include <cstdarg>
@@ -11,7 +9,8 @@
 #include <thread>
 
 #include "rtc/parameter_accessor.h"
-#include "rtc/rtc_engine.h"
+#include "rtc/rtc_engine_ex.h"
+#include "voice.h"
 
 using namespace vocta::rtc;
 using namespace std::chrono_literals;
@@ -19,37 +18,39 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr const char* kNames[] = {"", "Ann", "Bob"};
-constexpr auto kSentenceInterval = 200ms;
 constexpr auto kPatience = 15s;
 
 // Prints what happens to its party, and remembers what the party waits for. The engine calls it on its own
 // thread.
 class Listener : public IRtcEngineEventHandler {
  public:
-  Listener(int party, int sentences) : m_name(kNames[party]), m_sentences(sentences) {}
+  explicit Listener(int party) : m_name(kNames[party]) {}
 
   void onJoinChannelSuccess(const char* channel, uint32_t uid, int elapsed) override {
     say("is in the channel \"%s\" as user %u after %d ms", channel, uid, elapsed);
     note(m_isJoined);
   }
-  void onUserJoined(uint32_t uid, int elapsed) override {
+  void onUserJoined(uint32_t uid, int) override {
     say("sees user %u", uid);
     note(m_isOtherHere);
   }
-  void onUserOffline(uint32_t uid, int reason) override {
+  void onUserOffline(uint32_t uid, int) override {
     say("sees user %u go", uid);
-    note(m_hasOtherHeardAll);
+    note(m_isOtherDone);
   }
-  void onStreamMessage(uint32_t uid, int, const char* data, size_t length) override {
+  // The other tells when it began to speak, on the clock that both share, and when it has heard enough.
+  void onStreamMessage(uint32_t, int, const char* data, size_t length) override {
     const std::string text(data, length);
-    say("hears \"%s\"", text.c_str());
-    if (text == kGoodbye) return note(m_hasOtherHeardAll);
+    if (text == kGoodbye) return note(m_isOtherDone);
     std::lock_guard lock(m_lock);
-    if (text == sentence(m_heard + 1)) ++m_heard;
+    m_otherSpeakingSince = Voice::Clock::time_point(Voice::Clock::duration(std::stoll(text)));
     m_changed.notify_all();
   }
-  void onStreamMessageError(uint32_t, int, int, int missed, int) override {
-    say("missed %d messages", missed);
+  void onAudioQuality(uint32_t, int quality, uint16_t delay, uint16_t lost) override {
+    say("hears the other with quality %d, delay %d ms, lost %d %%", quality, delay, lost);
+  }
+  void onRtcStats(const RtcStats& stats) override {
+    say("sends %d kbit/s and receives %d kbit/s of voice", stats.txAudioKBitrate, stats.rxAudioKBitrate);
   }
   void onConnectionInterrupted() override { say("lost the connection"); }
   void onRejoinChannelSuccess(const char*, uint32_t, int) override { say("is back"); }
@@ -63,19 +64,17 @@ class Listener : public IRtcEngineEventHandler {
   bool waitUntilTogether() {
     return wait([this] { return m_isJoined && m_isOtherHere; });
   }
-  bool waitUntilAllHeard() {
-    return wait([this] { return m_heard == m_sentences; });
+  void waitUntilOtherIsDone() {
+    wait([this] { return m_isOtherDone; });
   }
-  void waitUntilOtherHeardAll() {
-    wait([this] { return m_hasOtherHeardAll; });
-  }
-  int heard() {
+  Voice::Clock::time_point otherSpeakingSince() {
+    wait([this] { return m_otherSpeakingSince != Voice::Clock::time_point(); });
     std::lock_guard lock(m_lock);
-    return m_heard;
+    return m_otherSpeakingSince;
   }
 
   [[gnu::format(printf, 2, 3)]] void say(const char* format, ...) {
-    char line[1200];
+    char line[400];
     va_list arguments;
     va_start(arguments, format);
     std::vsnprintf(line, sizeof line, format, arguments);
@@ -84,8 +83,7 @@ class Listener : public IRtcEngineEventHandler {
     std::fflush(stdout);
   }
 
-  static std::string sentence(int number) { return "sentence " + std::to_string(number); }
-  static constexpr const char* kGoodbye = "I have heard you. Goodbye!";
+  static constexpr const char* kGoodbye = "goodbye";
 
  private:
   void note(bool& event) {
@@ -100,14 +98,26 @@ class Listener : public IRtcEngineEventHandler {
   }
 
   const char* const m_name;
-  const int m_sentences;
   std::mutex m_lock;
   std::condition_variable m_changed;
   bool m_isJoined = false;
   bool m_isOtherHere = false;
-  bool m_hasOtherHeardAll = false;
-  int m_heard = 0;
+  bool m_isOtherDone = false;
+  Voice::Clock::time_point m_otherSpeakingSince;
 };
+
+// The application stands in for microphone and loudspeaker.
+void useVoice(IRtcEngine& engine, Voice& voice, int sampleRate) {
+  void* registrar = nullptr;
+  engine.queryInterface(kMediaEngineRegistrar, &registrar);
+  static_cast<MediaEngineRegistrar*>(registrar)->registerAudioFrameObserver(&voice);
+  const AutoPtr<ParameterAccessor> parameters = getParameterAccessor(engine);
+  const std::string format =
+      "{\"sampleRate\": " + std::to_string(sampleRate) + ", \"channelCnt\": 1, \"mode\": ";
+  parameters->setBool("che.audio.external_device", true);
+  parameters->setObject("che.audio.set_capture_raw_audio_format", (format + "1}").c_str());
+  parameters->setObject("che.audio.set_render_raw_audio_format", (format + "0}").c_str());
+}
 
 void useDirectory(IRtcEngine& engine, const std::string& directory) {
   const size_t colon = directory.rfind(':');
@@ -119,11 +129,17 @@ void useDirectory(IRtcEngine& engine, const std::string& directory) {
 }  // namespace
 
 bool talk(const Options& options) {
-  const int sentences = static_cast<int>(options.seconds * 1000ms / kSentenceInterval);
-  Listener listener(options.party, sentences);
+  const bool isFirst = options.party == 1;
+  const Sound otherSpeech = readWavFile(options.speech[isFirst ? 1 : 0]);
+  Voice voice(readWavFile(options.speech[isFirst ? 0 : 1]));
+  Listener listener(options.party);
+
   const RtcEnginePtr engine(createVoctaRtcEngine());
   engine->initialize({.eventHandler = &listener, .appId = "voice call example"});
   useDirectory(*engine, options.directory);
+  useVoice(*engine, voice, otherSpeech.sampleRate);
+  if (!options.codec.empty())
+    getParameterAccessor(*engine)->setString("rtc.audio.codec", options.codec.c_str());
   if (!options.key.empty()) engine->setEncryptionSecret(options.key.c_str());
   engine->joinChannel(nullptr, "example", nullptr, 1000 + static_cast<uint32_t>(options.party));
   if (!listener.waitUntilTogether()) {
@@ -133,15 +149,25 @@ bool talk(const Options& options) {
 
   int stream = 0;
   engine->createDataStream(&stream, true, true);
-  for (int i = 1; i <= sentences; ++i) {
-    const std::string sentence = Listener::sentence(i);
-    engine->sendStreamMessage(stream, sentence.data(), sentence.size());
-    std::this_thread::sleep_for(kSentenceInterval);
+  voice.startToSpeak();
+  for (int second = 0; second < options.seconds; ++second) {
+    std::this_thread::sleep_for(1s);
+    const std::string since = std::to_string(voice.speakingSince().time_since_epoch().count());
+    engine->sendStreamMessage(stream, since.data(), since.size());
   }
-  const bool allHeard = listener.waitUntilAllHeard();
+  const auto otherSpeakingSince = listener.otherSpeakingSince();
   engine->sendStreamMessage(stream, Listener::kGoodbye, std::string(Listener::kGoodbye).size());
-  listener.waitUntilOtherHeardAll();
+  listener.waitUntilOtherIsDone();
   engine->leaveChannel();
-  listener.say("heard %d of %d sentences", listener.heard(), sentences);
-  return allHeard;
+
+  const Sound heard = voice.heard();
+  if (!options.folder.empty()) {
+    writeWavFile(options.folder + (isFirst ? "/heard-by-first.wav" : "/heard-by-second.wav"), heard);
+  }
+  const std::chrono::duration<double, std::milli> headStart = voice.hearingSince() - otherSpeakingSince;
+  const Reception reception = compare(otherSpeech, heard, headStart.count());
+  constexpr double kUnderstandable = 0.5;
+  listener.say("heard %.0f %% of what the other said, %.0f ms after it was said",
+               reception.arrivedShare * 100, reception.delayMs);
+  return reception.arrivedShare >= kUnderstandable;
 }

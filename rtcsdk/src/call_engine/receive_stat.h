@@ -44,7 +44,7 @@ class BasicReceiveStat {
       log(kLogDebug, "[warn] drop seq %u. reason: seqPackets.size() %u > %u.", seq, unsigned(m_bySeq.size()),
           kMaxPackets);
       reset();
-    } else if (m_bySeq.try_emplace(seq, Received{senderMs, payloadSize, receiveMs}).second) {
+    } else if (m_bySeq.try_emplace(seq, Received{seq, senderMs, payloadSize, receiveMs}).second) {
       m_byTime.emplace(receiveMs, seq);
     }
   }
@@ -96,6 +96,7 @@ class BasicReceiveStat {
     const std::vector<Received> packets = takeWindow(startSeq, distance);
     if (packets.empty()) return cancel("empty packets for seq in (%u, %u)", startSeq, endSeq);
     if (distance == kMaxPackets) {
+      dump(packets, startSeq, endSeq, startMs, endMs);
       reset();
       return std::nullopt;
     }
@@ -103,8 +104,9 @@ class BasicReceiveStat {
   }
 
   void reset() {
-    log(kLogDebug, "[warn] Receive Stat is to reset. Before: %d %llu %u %u %u", m_started, longlong(m_baseMs),
-        m_baseSeq, unsigned(m_bySeq.size()), unsigned(m_byTime.size()));
+    const Seq lowestSeq = m_bySeq.empty() ? m_baseSeq : m_bySeq.begin()->first;
+    log(kLogDebug, "[warn] Receive Stat is to reset. Before: %d %llu %u %u %u %u", m_started,
+        longlong(m_baseMs), m_baseSeq, lowestSeq, unsigned(m_bySeq.size()), unsigned(m_byTime.size()));
     m_bySeq.clear();
     m_byTime.clear();
     m_started = false;
@@ -121,6 +123,7 @@ class BasicReceiveStat {
   static constexpr uint32_t kMinDistance = 10;
 
   struct Received {
+    Seq seq;
     Seq senderMs;
     uint32_t payloadSize;
     uint64_t receiveMs;
@@ -157,6 +160,15 @@ class BasicReceiveStat {
       return static_cast<Seq>(received.second - startSeq) <= distance;
     });
     return packets;
+  }
+
+  static void dump(const std::vector<Received>& packets, Seq startSeq, Seq endSeq, uint64_t startMs,
+                   uint64_t endMs) {
+    log(kLogDebug, "[warn] dump: %llu %llu %u %u\n", longlong(startMs), longlong(endMs), startSeq, endSeq);
+    for (const Received& packet : packets) {
+      log(kLogDebug, "%u %u %llu %u\n", packet.seq, packet.senderMs, longlong(packet.receiveMs),
+          packet.payloadSize);
+    }
   }
 
   static PeerNetStat summarise(const std::vector<Received>& packets, Seq startSeq, uint32_t expected,

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <memory>
+#include <numbers>
 #include <random>
 #include <vector>
 
@@ -99,6 +100,27 @@ INSTANTIATE_TEST_SUITE_P(
                     Setting{16000, 16000, 16400, 0, 1}, Setting{16000, 16000, 16400, 1, 0},
                     Setting{16000, 16000, 16400, 2, 0}, Setting{24000, 24000, 30000, 2, 0},
                     Setting{48000, 16000, 20000, 2, 0}, Setting{44100, 16000, 20000, 1, 0}));
+
+TEST(CoreEncoder, KeepsTonesPure) {
+  for (const int complexity : {0, 1, 2}) {
+    Encoder encoder({16000, 16000, 320, 18000, 0, complexity, 1, 0, 0});
+    Decoder decoder(16000);
+    size_t bytes = 0;
+    for (int start = 0; start < 48000; start += 320) {
+      std::vector<int16_t> sweep(320);
+      for (int n = 0; n < 320; ++n) {
+        const double time = (start + n) / 16000.0;
+        sweep[n] = static_cast<int16_t>(8000 * std::sin(2 * std::numbers::pi * (300 + 1000 * time) * time));
+      }
+      const Packet packet = encoder.Encode(sweep);
+      bytes += packet.size();
+      const double level = Level(decoder.Decode(packet));
+      if (start > 3200)
+        EXPECT_NEAR(std::log2(level / 5657), 0, 1) << "complexity " << complexity << " at " << start;
+    }
+    EXPECT_LT(bytes * 8 / 3, 28000u);
+  }
+}
 
 TEST(CoreEncoder, PacksSeveralFrames) {
   Encoder encoder({16000, 16000, 960, 16000, 0, 1, 0, 0, 0});

@@ -194,24 +194,31 @@ int64_t OQTA_burg_modified(std::span<int32_t> a_Q16, std::span<const int16_t> bl
   std::array<int32_t, kMaxBlocksLength> backward;
   std::transform(blocks.begin(), blocks.end(), forward.begin(), [](int16_t x) { return x << kHeadroom; });
   std::copy_n(forward.begin(), blocks.size(), backward.begin());
-  const int64_t floor = (2 * (Energy(blocks) << (2 * kHeadroom)) >> 16) * kConditioning_Q32 / 65536 + 1;
+  // Mean energy of the two errors wherever both see x[n - m] to x[n]. A step of the recursion leaves 1 - k^2
+  // of it, less what the wider view loses at the blocks' ends.
+  const auto square = [](int64_t value) { return value * value; };
+  int64_t energy = Energy(blocks) << (2 * kHeadroom);
+  const int64_t floor = (energy >> 16) * kConditioning_Q32 / 65536 + 1;
+  const auto leave_ends = [&](int m) {
+    for (int block = 0; block < block_count; ++block) {
+      energy -= (square(forward[block * length + m]) + square(backward[(block + 1) * length - 1])) / 2;
+    }
+  };
 
-  std::array<int32_t, kMaxLpcOrder> reflection_Q16;
+  std::array<int32_t, kMaxLpcOrder> reflection_Q16{};
   for (int m = 0; m < order; ++m) {
-    // Errors f[n] and b[n - 1] both see x[n - m - 1] to x[n].
+    leave_ends(m);
     int64_t cross = 0;
-    int64_t energy = floor;
     for (int block = 0; block < block_count; ++block) {
       const int32_t* f = &forward[block * length];
       const int32_t* b = &backward[block * length];
-      for (int n = m + 1; n < length; ++n) {
-        cross += int64_t{f[n]} * b[n - 1];
-        energy += (int64_t{f[n]} * f[n] + int64_t{b[n - 1]} * b[n - 1]) >> 1;
-      }
+      for (int n = m + 1; n < length; ++n) cross += int64_t{f[n]} * b[n - 1];
     }
-    const int64_t coefficient_Q16 = -cross / (energy / 65536 + 1);
+    energy = std::max<int64_t>(energy, 0);
+    const int64_t coefficient_Q16 = -cross / ((energy + floor) / 65536 + 1);
     const auto k_Q16 = static_cast<int32_t>(std::clamp<int64_t>(coefficient_Q16, -65530, 65530));
     reflection_Q16[m] = k_Q16;
+    energy += 2 * ((cross >> 16) * k_Q16) + (energy >> 16) * (square(k_Q16) >> 16);
     for (int block = 0; block < block_count; ++block) {
       int32_t* f = &forward[block * length];
       int32_t* b = &backward[block * length];

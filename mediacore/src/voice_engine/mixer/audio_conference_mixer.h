@@ -36,7 +36,7 @@ class AudioConferenceMixer : public Module {
   int32_t Process() override = 0;
   virtual void ReturnCurrentMixedFrame(AudioFrame& frame) const = 0;
 
-  // The same as the two above, for a user who has no frame yet. Fails when nothing changes.
+  // Lets a user join before the first frame, or leave. Fails when nothing changes.
   virtual int32_t SetMixabilityStatus(uint32_t uid, bool mixable) = 0;
   virtual bool MixabilityStatus(uint32_t uid) const = 0;
   // Anonymous users are always mixed, beside the three. They aren't reported.

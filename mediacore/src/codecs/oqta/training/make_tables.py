@@ -7,10 +7,13 @@ Starts from formulas, then runs the encoder over speech, trains on what it does 
 since they change what it does. The same speech gives the same tables. Decoders in the field hold these tables: a change
 of them is a change of the format."""
 
+import os
 import subprocess
 import sys
-from concurrent.futures import ThreadPoolExecutor
+from concurrent.futures import ProcessPoolExecutor, ThreadPoolExecutor
 from pathlib import Path
+
+os.environ['OPENBLAS_NUM_THREADS'] = '1'  # sums in one order, so that the result can be made again
 
 import numpy as np
 
@@ -99,16 +102,16 @@ def main():
     program = save()
     run_all([(program, 'highband', path, path.with_suffix('')) for path in speakers_at(work, 32)])
     highband = read_rows(sorted((work / 'speech/train').glob('*.highband')), 8)
-    model['highband'] = train.train_highband(highband, np.random.default_rng(train.RANDOM))
+    model['highband'] = train.train_highband(highband)
 
     for round_ in range(ROUNDS):
         print(f'round {round_ + 1}', flush=True)
-        random = np.random.default_rng(train.RANDOM)
         frames, targets, ltp = collect(work, program)
         if round_ + 1 < ROUNDS:  # the last round only counts
-            for name, rows in targets.items():
-                model[name] = train.train_codebook(name, rows, random)
-            model['LTP'], model['LTP_middle_RD'] = train.train_ltp(ltp, random)
+            with ProcessPoolExecutor(5) as pool:
+                trained = {name: pool.submit(train.train_codebook, name, rows) for name, rows in targets.items()}
+                model['LTP'], model['LTP_middle_RD'] = pool.submit(train.train_ltp, ltp).result()
+                model.update({name: result.result() for name, result in trained.items()})
             fresh = {name: [s['counts'] for s in model[name]['stages']] for name in LSF_STAGES}
             fresh_ltp = [codebook['counts'] for codebook in model['LTP']]
         train.count_symbols(model, frames)

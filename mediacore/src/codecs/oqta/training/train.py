@@ -5,7 +5,7 @@ import numpy as np
 
 from model import LSF_STAGES, LTP_SIZES, MAX_PULSES, PULSE_LIMITS, RATE_LEVELS, allowed_splits
 
-RANDOM = 20
+SEED = 20
 SURVIVORS = 6
 MAX_VECTORS = 40000
 # What a bit costs in weighted squared error (Q20): the encoder's weights at a usual speech activity.
@@ -85,8 +85,9 @@ def search(rows, weights, stages, bit_cost):
     return paths[everyone, winner], left[everyone, winner], final.min(1).mean()
 
 
-def train_codebook(name, rows, random):
+def train_codebook(name, rows):
     """Stage by stage on what the ones before leave, then all stages in turn on what the others leave."""
+    random = np.random.default_rng(SEED)
     order = int(name[-2:])
     bit_cost = LSF_BIT_COST[name[:3]]
     rows = sample(rows, MAX_VECTORS, random)
@@ -113,8 +114,9 @@ def train_codebook(name, rows, random):
 # --- Long-term prediction ---
 
 
-def train_ltp(rows, random):
+def train_ltp(rows):
     """Three codebooks of growing size. A frame takes the one that suits its four subframes together."""
+    random = np.random.default_rng(SEED)
     rows = rows[:len(rows) // 4 * 4].reshape(-1, 4, 30)
     rows = sample(rows, 12000, random)
     targets = rows[:, :, :5] / 16384
@@ -292,8 +294,9 @@ def count_pulses(model, frames):
         model['signs'][:, s] = signs + 200
 
 
-def train_highband(rows, random):
+def train_highband(rows):
+    random = np.random.default_rng(SEED)
     rows = sample(rows.astype(float), MAX_VECTORS, random)
-    vectors, counts = cluster(rows, np.ones_like(rows), 254, 0, random)
+    vectors, _ = cluster(rows, np.ones_like(rows), 254, 0, random)
     print(f'high band: {len(rows)} vectors, {errors(rows, np.ones_like(rows), vectors).min(1).mean()**0.5:.0f} away')
     return np.concatenate([np.zeros((1, 8)), np.sort(vectors, 1), np.zeros((1, 8))])

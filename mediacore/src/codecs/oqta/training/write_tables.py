@@ -56,7 +56,7 @@ def contours(count, slopes, curves):
     for slope in slopes:
         for curve in curves:
             shape = tuple(int(round(x)) for x in slope * time + curve * (time**2 - 1.25))
-            shapes.setdefault(shape, abs(slope) + 1.3 * abs(curve))
+            shapes[shape] = min(abs(slope) + 3 * abs(curve), shapes.get(shape, 99))
     order = sorted(shapes, key=lambda s: (shapes[s], s))[:count]
     table = [None] * count
     middle = count // 2
@@ -120,8 +120,8 @@ def write_lsf(out, model):
 
 
 def write_pitch(out, model):
-    stage3, _ = contours(34, np.arange(-12, 13) / 4, np.arange(-4, 5) / 4)
-    _, stage2 = contours(11, np.arange(-6, 7) / 2, np.arange(-2, 3) / 2)
+    stage3, _ = contours(34, np.arange(-16, 17) / 4, np.arange(-4, 5) / 4)
+    _, stage2 = contours(11, np.arange(-8, 9) / 4, np.arange(-2, 3) / 2)
     sizes = [12, 20, 34]
     offsets = [17 - size // 2 for size in sizes]
     ranges = [[[stage3[k, o:o + s].min() - 2, stage3[k, o:o + s].max() + 2] for k in range(4)]

@@ -166,7 +166,7 @@ TEST_F(AudioCodingModuleTest, WhatIsSaidIsHeardWithEveryCodecAtAnyRate) {
                                                             {"G722", 48000, 1, 16000},
                                                             {"G722_2ch", 16000, 1, 16000},
                                                             {"L16", 32000, 2, 44100},
-                                                            {"AACLC", 48000, 1, 48000}}) {
+                                                            {"AACLC", 48000, 1, 48000}, {"OQTA", 16000, 1, 16000}, {"RYXA", 48000, 1, 32000}, {"SILKWB", 16000,1,16000}, {"OPUSSWB", 32000,1,32000}, {"HWAAC", 32000,1,32000},{"HEAAC", 32000,1,32000}}) {
     SCOPED_TRACE(name);
     receiver = AudioCodingModule::Create(1, &clock);
     Use(Codec(name));

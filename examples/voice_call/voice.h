@@ -1,0 +1,45 @@
+#pragma once
+
+#include <chrono>
+#include <mutex>
+
+#include "mediacore/i_audio_frame_observer.h"
+#include "wav_file.h"
+
+// Microphone and loudspeaker of one party: says a recording over and over, and keeps what is heard. Both ways
+// at the recording's sample rate.
+class Voice : public vocta::media::IAudioFrameObserver {
+ public:
+  using Clock = std::chrono::steady_clock;
+
+  explicit Voice(Sound speech) : m_speech(std::move(speech)) {}
+
+  void startToSpeak();
+  // When the first sample left, and when the first was heard.
+  Clock::time_point speakingSince();
+  Clock::time_point hearingSince();
+  Sound heard();
+
+  bool onCapturedAudioFrame(AudioFrame& frame) override;
+  bool onPlayedAudioFrame(AudioFrame& frame) override;
+  void onRemoteUserAudioFrame(uint32_t, AudioFrame&) override {}
+
+ private:
+  const Sound m_speech;
+  std::mutex m_lock;
+  bool m_isSpeaking = false;
+  size_t m_position = 0;
+  Clock::time_point m_speakingSince;
+  Clock::time_point m_hearingSince;
+  Sound m_heard{.sampleRate = m_speech.sampleRate};
+};
+
+// How well a speech arrived.
+struct Reception {
+  double delayMs = 0;       // from mouth to ear, in the middle
+  double arrivedShare = 0;  // of what was said
+};
+
+// Looks for each piece of the speech in what was heard. `headStartMs` is how long the speaker had spoken when
+// the listener began to hear.
+Reception compare(const Sound& speech, const Sound& heard, double headStartMs);

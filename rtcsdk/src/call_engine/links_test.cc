@@ -1,0 +1,371 @@
+// The way of a call to its servers, over the loopback, on a clock that the tests move.
+
+#include <gmock/gmock.h>
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "call_engine/call_manager.h"
+#include "context/call_context.h"
+#include "context/join_channel_command.h"
+#include "context/mock_call_services.h"
+#include "context/test_context.h"
+#include "network/network_monitor.h"
+#include "network/test_loop.h"
+#include "network/udp_server.h"
+
+namespace vocta::rtc {
+namespace {
+
+using testing::_;
+using testing::Contains;
+using testing::DoAll;
+using testing::ElementsAre;
+using testing::NiceMock;
+using testing::Return;
+using testing::SetArgReferee;
+
+// Keeps what clients send, and answers what it has an answer for.
+class Server {
+ public:
+  explicit Server(NetworkEngine& engine) : m_udp(engine) {
+    m_udp.open([this](udp_server&, const SocketAddress& sender, Unpacker& message, uint16_t, uint16_t uri) {
+      m_client = sender;
+      m_received[uri].emplace_back(message.data().begin(), message.data().end());
+      if (const auto answer = m_answers.find(uri); answer != m_answers.end()) answer->second();
+    });
+  }
+
+  template <class M>
+  void onMessage(std::function<void(const M&)> answer) {
+    m_answers[M::kMessageUri] = [this, answer = std::move(answer)] {
+      if (!isSilent) answer(last<M>());
+    };
+  }
+  void send(const Packet& message) { m_udp.send_message(m_client, message); }
+  void sendTo(const Server& clientOf, const Packet& message) {
+    m_udp.send_message(clientOf.m_client, message);
+  }
+
+  template <class M>
+  size_t count() const {
+    const auto messages = m_received.find(M::kMessageUri);
+    return messages == m_received.end() ? 0 : messages->second.size();
+  }
+  // Its texts and payloads are good until the next message comes.
+  template <class M>
+  M last() const {
+    M message;
+    if (!count<M>()) return message;
+    Unpacker unpacker(m_received.at(M::kMessageUri).back(), 2);
+    message.unmarshal(unpacker);
+    EXPECT_TRUE(unpacker.ok());
+    return message;
+  }
+  uint16_t port() const { return m_udp.localPort(); }
+
+  bool isSilent = false;
+
+ private:
+  udp_server m_udp;
+  SocketAddress m_client;
+  std::map<uint16_t, std::function<void()>> m_answers;
+  std::map<uint16_t, std::vector<std::vector<uint8_t>>> m_received;
+};
+
+class MediaServer : public Server {
+ public:
+  explicit MediaServer(NetworkEngine& engine) : Server(engine) {
+    onMessage<VosLoginRequest>([this](const VosLoginRequest&) {
+      VosLoginResponse response;
+      response.result = loginResult;
+      send(response);
+    });
+    onMessage<VosPing1>([this](const VosPing1& ping) {
+      VosPing1Response response;
+      response.clientTimeMs = ping.clientTimeMs;
+      send(response);
+    });
+  }
+
+  VosLoginResponse::Result loginResult = VosLoginResponse::kJoined;
+};
+
+class LinksTest : public testing::Test {
+ protected:
+  static constexpr uint32_t kChannel = 0x11223344;
+  static constexpr uint32_t kUser = 1001;
+  static constexpr uint32_t kPeer = 2002;
+
+  LinksTest() {
+    context->resetTaskContext(std::make_unique<CallContext>(*context, ""));
+    call().parameters().session.clientType.set(3);  // leaves without ceremony
+    call().parameters().network.vocsList.set({"127.0.0.1"});
+    call().parameters().network.vocsPort.set(directory.port());
+    // Each answer brings new tickets.
+    directory.onMessage<VocsCreateChannelRequest>([this](const VocsCreateChannelRequest& question) {
+      VocsCreateChannelResponse answer;
+      answer.cid = kChannel;
+      answer.uid = question.uid;
+      const std::string ticket = "ticket " + std::to_string(directory.count<VocsCreateChannelRequest>());
+      for (const MediaServer* server : named)
+        answer.servers.push_back({0, {127, 0, 0, 1}, server->port(), ticket});
+      directory.send(answer);
+    });
+  }
+
+  CallServices services() {
+    CallServices services;
+    services.callManager = [](CallContext& call) {
+      return std::make_unique<CallManager>(call, CallCompanions());
+    };
+    services.peerManager = [this](CallContext&) {
+      auto manager = std::make_unique<NiceMock<MockPeerManager>>();
+      peers = manager.get();
+      return manager;
+    };
+    return services;
+  }
+
+  CallContext& call() { return *context->getTaskContext(); }
+  void run(uint32_t ms) { advance(context->networkEngine(), ms); }
+  void join() {
+    JoinChannelCommand request;
+    request.channelKey = "key";
+    request.channelName = "room";
+    request.uid = kUser;
+    EXPECT_EQ(call().joinChannel(request), 0);
+    run(50);
+  }
+  void changeNetwork(NetworkType type) {
+    NetworkInfo network;
+    network.type = type;
+    context->networkMonitor().update(network);
+  }
+
+  TestContext context{services()};
+  NiceMock<MockPeerManager>* peers = nullptr;
+  Server directory{context->networkEngine()};
+  MediaServer relay{context->networkEngine()};
+  MediaServer secondRelay{context->networkEngine()};
+  std::vector<const MediaServer*> named = {&relay};
+};
+
+TEST_F(LinksTest, LogsInWithTheDirectorysTicket) {
+  join();
+  EXPECT_TRUE(call().isJoined());
+  const auto login = relay.last<VosLoginRequest>();
+  EXPECT_EQ(login.cid, kChannel);
+  EXPECT_EQ(login.uid, kUser);
+  EXPECT_EQ(login.ticket, "ticket 1");
+  EXPECT_EQ(login.properties.at(3), "0123456789abcdef");
+  EXPECT_EQ(login.properties.at(11), "1");
+  EXPECT_EQ(login.properties.at(12), "0");
+  EXPECT_EQ(login.properties.at(14), "room");
+  EXPECT_FALSE(login.properties.contains(10));
+  EXPECT_EQ(relay.count<VosPing1>(), 1u);
+  EXPECT_EQ(relay.count<VosPing2>(), 1u);
+}
+
+TEST_F(LinksTest, SeveralDirectoryServersAreAskedAtOnceAndOthersWhenTheyAreSilent) {
+  directory.isSilent = true;
+  call().parameters().network.vocsList.set({"127.0.0.1", "127.0.0.2", "127.0.0.3", "127.0.0.4"});
+  join();
+  EXPECT_EQ(directory.count<VocsCreateChannelRequest>(), 3u);
+  run(1900);
+  EXPECT_EQ(directory.count<VocsCreateChannelRequest>(), 3u);
+  run(1100);
+  EXPECT_EQ(directory.count<VocsCreateChannelRequest>(), 6u);
+  EXPECT_THAT(context.takeEvents(), Contains("warning 104 null"));
+}
+
+TEST_F(LinksTest, ASilentServerIsLostAndAnyWordOfItJoinsAgain) {
+  join();
+  run(2000);
+  relay.send(VosNotice83());
+  relay.isSilent = true;
+  run(4000);
+  EXPECT_TRUE(call().isJoined());
+  EXPECT_GE(relay.count<VosPing1>(), 6u);
+  EXPECT_EQ(relay.count<VosLoginRequest>(), 1u);
+  run(650);
+  EXPECT_FALSE(call().isJoined());
+  EXPECT_GT(relay.count<VosLoginRequest>(), 1u);
+
+  secondRelay.sendTo(relay, VosNotice83());
+  run(20);
+  EXPECT_FALSE(call().isJoined());
+  relay.send(VosNotice83());
+  run(20);
+  EXPECT_TRUE(call().isJoined());
+}
+
+TEST_F(LinksTest, AServerThatNobodyReachesIsTriedAndThenTheNext) {
+  relay.isSilent = true;
+  named = {&relay, &secondRelay};
+  join();
+  run(450);
+  EXPECT_EQ(relay.count<VosLoginRequest>(), 3u);  // in case one gets lost
+  run(9000);
+  EXPECT_EQ(relay.count<VosLoginRequest>(), 9u);
+  EXPECT_TRUE(call().isJoined());
+  EXPECT_EQ(secondRelay.count<VosLoginRequest>(), 1u);
+}
+
+TEST_F(LinksTest, ACallThatAServerEndsComesBackWithANewKey) {
+  join();
+  VosLoginResponse end;
+  end.result = VosLoginResponse::kAborted;
+  relay.send(end);
+  run(9000);
+  EXPECT_FALSE(call().isJoined());
+  EXPECT_EQ(relay.count<VosLoginRequest>(), 1u);
+  EXPECT_EQ(directory.count<VocsCreateChannelRequest>(), 1u);
+
+  context->parameterRegistry().setParameters(R"({"rtc.renew_channel_key": "new key"})", true, true);
+  run(50);
+  EXPECT_TRUE(call().isJoined());
+  EXPECT_EQ(directory.last<VocsCreateChannelRequest>().key, "new key");
+  EXPECT_EQ(relay.last<VosLoginRequest>().ticket, "ticket 2");
+}
+
+TEST_F(LinksTest, OfTwoLinksEachMayEnd) {
+  named = {&relay, &secondRelay};
+  join();
+  ICallManager& manager = *call().callManager();
+  manager.setLinkCount(2);
+  run(50);
+  EXPECT_EQ(manager.getJoinedLinkCount(), 2u);
+  EXPECT_EQ(manager.shutDownLink(0), 0);
+  EXPECT_EQ(manager.shutDownLink(0), -2);
+  EXPECT_EQ(manager.getJoinedLinkCount(), 1u);
+  EXPECT_TRUE(call().isJoined());
+  manager.setLinkCount(2);
+  run(50);
+  EXPECT_EQ(manager.getJoinedLinkCount(), 2u);
+}
+
+TEST_F(LinksTest, AnotherKindOfNetworkNeedsOtherServers) {
+  changeNetwork(kNetwork3G);
+  named = {&relay, &secondRelay};
+  join();
+  call().callManager()->setLinkCount(2);
+  run(50);
+  relay.send(VosNotice83());
+  secondRelay.send(VosNotice83());
+  run(10);
+  changeNetwork(kNetwork4G);
+  EXPECT_EQ(call().callManager()->getJoinedLinkCount(), 2u);
+
+  changeNetwork(kNetworkWifi);
+  EXPECT_FALSE(call().isJoined());
+  EXPECT_EQ(relay.count<VosLogout>() + secondRelay.count<VosLogout>(), 0u);
+  run(50);
+  EXPECT_EQ(directory.count<VocsCreateChannelRequest>(), 2u);
+  EXPECT_EQ(relay.count<VosLogout>() + secondRelay.count<VosLogout>(), 2u);
+  EXPECT_EQ(call().callManager()->getJoinedLinkCount(), 2u);
+}
+
+TEST_F(LinksTest, VoiceIsAskedForAgainAndSentAgain) {
+  join();
+  AudioLinkPacket voice;
+  voice.seq = 5;
+  voice.senderClock = 0x1234;
+  voice.kind = 1;
+  voice.payloadType = 85;
+  voice.timestamp = 640;
+  voice.payload = "voice";
+  call().callManager()->sendAudioPacket(voice);
+  run(10);
+  VosAudioRexferRequest request;
+  request.user = kUser;
+  request.seqs = {4, 5};
+  relay.send(request);
+  run(10);
+  EXPECT_EQ(relay.count<VosAudioRexferPacket>(), 1u);
+  const auto fresh = relay.last<VosAudioPacket>();
+  const auto again = relay.last<VosAudioRexferPacket>();
+  EXPECT_EQ(std::tuple(again.seq, again.senderClock, again.length, again.payloadType, again.timestamp,
+                       again.payload),
+            std::tuple(fresh.seq, fresh.senderClock, fresh.length, fresh.payloadType, fresh.timestamp,
+                       fresh.payload));
+  EXPECT_EQ(again.length, 12);
+  EXPECT_EQ(again.payload, "voice");
+
+  EXPECT_CALL(*peers, collectLostAudioSeqs(_, 0xffff, _));
+  EXPECT_CALL(*peers, collectLostAudioSeqs(_, 10, _))
+      .WillOnce(DoAll(SetArgReferee<2>(std::set<uint16_t>{11, 12}), Return(true)));
+  VosAudioPacket heard;
+  heard.uid = kPeer;
+  for (uint16_t seq : {10, 13}) {
+    heard.seq = seq;
+    relay.send(heard);
+  }
+  run(10);
+  const auto asked = relay.last<VosAudioRexferRequest>();
+  EXPECT_EQ(asked.user, kPeer);
+  EXPECT_THAT(asked.seqs, ElementsAre(11, 12));
+}
+
+TEST_F(LinksTest, ABroadcastAnswersOnceAndAsksRarely) {
+  call().parameters().session.channelProfile.set(kChannelLiveBroadcasting);
+  call().parameters().session.clientRole.set({kRoleBroadcaster, ""});
+  call().parameters().video.enabled.set(true);
+  join();
+  EXPECT_EQ(relay.last<VosLoginRequest>().properties.at(11), "5");
+  VideoLinkPacket video;
+  video.streamType = 1;
+  video.flags = 0xff;
+  video.payload.assign(1400, 'v');
+  VosVideoRexferRequest request;
+  request.requestTimeMs = 111;
+  request.streamType = 1;
+  for (video.seq = 1; video.seq <= 8; ++video.seq) {
+    call().callManager()->sendVideoPacket(video);
+    request.seqs.insert(video.seq);
+  }
+  run(100);
+  EXPECT_EQ(relay.last<VosVideoPacket>().info.flags, 0xfd);
+  relay.send(request);
+  run(50);
+  // Only some have left; the last still waits when it is asked for again.
+  EXPECT_LT(relay.count<VosVideoRexferPacket>(), 8u);
+  request.requestTimeMs = 222;
+  request.seqs = {8, 9};
+  relay.send(request);
+  run(1000);
+  EXPECT_EQ(relay.count<VosVideoRexferPacket>(), 8u);
+  EXPECT_EQ(relay.last<VosVideoRexferPacket>().seq, 8);
+  EXPECT_EQ(relay.last<VosVideoRexferPacket>().requestTimeMs, 111u);
+  EXPECT_EQ(relay.last<VosVideoRexferPacket>().payload, video.payload);
+
+  for (uint32_t user : {kPeer, kPeer + 1, kPeer + 2}) call().signals().switchVideoStream(user, 1);
+  run(10);
+  EXPECT_EQ(relay.count<VosLiveVideoStreamRequest>(), 1u);
+}
+
+TEST_F(LinksTest, ARoleIsTakenWhenTheServerAgrees) {
+  call().parameters().session.channelProfile.set(kChannelLiveBroadcasting);
+  join();
+  call().parameters().session.clientRole.set({kRoleBroadcaster, "permission"});
+  call().callManager()->requestClientRoleChange();
+  run(9000);
+  EXPECT_EQ(relay.count<VosClientRoleRequest>(), 6u);
+  EXPECT_EQ(relay.last<VosClientRoleRequest>().permissionKey, "permission");
+  EXPECT_THAT(context.takeEvents(), Contains("warning 118 null"));
+
+  VosClientRoleResponse response;
+  response.role = kRoleBroadcaster;
+  response.seq = 5;
+  relay.send(response);
+  run(10);
+  EXPECT_EQ(call().clientRole(), kRoleAudience);
+  response.seq = 6;
+  relay.send(response);
+  run(10);
+  EXPECT_EQ(call().clientRole(), kRoleBroadcaster);
+}
+
+}  // namespace
+}  // namespace vocta::rtc
