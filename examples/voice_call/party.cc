@@ -42,15 +42,20 @@ class Listener : public IRtcEngineEventHandler {
   void onStreamMessage(uint32_t, int, const char* data, size_t length) override {
     const std::string text(data, length);
     if (text == kGoodbye) return note(m_isOtherDone);
+    if (text.empty()) return;  // the end of the stream
     std::lock_guard lock(m_lock);
     m_otherSpeakingSince = Voice::Clock::time_point(Voice::Clock::duration(std::stoll(text)));
     m_changed.notify_all();
   }
-  void onAudioQuality(uint32_t, int quality, uint16_t delay, uint16_t lost) override {
-    say("hears the other with quality %d, delay %d ms, lost %d %%", quality, delay, lost);
+  void onAudioQuality(uint32_t, int, uint16_t delay, uint16_t lost) override {
+    std::lock_guard lock(m_lock);
+    m_delayMs = delay;
+    m_lostPercent = lost;
   }
   void onRtcStats(const RtcStats& stats) override {
-    say("sends %d kbit/s and receives %d kbit/s of voice", stats.txAudioKBitrate, stats.rxAudioKBitrate);
+    std::lock_guard lock(m_lock);
+    m_sentKbps = stats.txAudioKBitrate;
+    m_receivedKbps = stats.rxAudioKBitrate;
   }
   void onConnectionInterrupted() override { say("lost the connection"); }
   void onRejoinChannelSuccess(const char*, uint32_t, int) override { say("is back"); }
@@ -71,6 +76,15 @@ class Listener : public IRtcEngineEventHandler {
     wait([this] { return m_otherSpeakingSince != Voice::Clock::time_point(); });
     std::lock_guard lock(m_lock);
     return m_otherSpeakingSince;
+  }
+
+  // The engine measures every two seconds.
+  void tellHowItGoes(double level) {
+    std::unique_lock lock(m_lock);
+    const int sent = m_sentKbps, received = m_receivedKbps, delayMs = m_delayMs, lost = m_lostPercent;
+    lock.unlock();
+    say("sends %2d and receives %2d kbit/s; loss %2d %%, delay %3d ms, level %3.0f dB", sent, received, lost,
+        delayMs, level);
   }
 
   [[gnu::format(printf, 2, 3)]] void say(const char* format, ...) {
@@ -104,6 +118,10 @@ class Listener : public IRtcEngineEventHandler {
   bool m_isOtherHere = false;
   bool m_isOtherDone = false;
   Voice::Clock::time_point m_otherSpeakingSince;
+  int m_sentKbps = 0;
+  int m_receivedKbps = 0;
+  int m_delayMs = 0;
+  int m_lostPercent = 0;
 };
 
 // The application stands in for microphone and loudspeaker.
@@ -154,6 +172,7 @@ bool talk(const Options& options) {
     std::this_thread::sleep_for(1s);
     const std::string since = std::to_string(voice.speakingSince().time_since_epoch().count());
     engine->sendStreamMessage(stream, since.data(), since.size());
+    listener.tellHowItGoes(voice.levelOfLastSecond());
   }
   const auto otherSpeakingSince = listener.otherSpeakingSince();
   engine->sendStreamMessage(stream, Listener::kGoodbye, std::string(Listener::kGoodbye).size());

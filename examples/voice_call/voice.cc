@@ -5,6 +5,16 @@
 #include <span>
 #include <vector>
 
+namespace {
+
+double energy(std::span<const int16_t> sound) {
+  double sum = 0;
+  for (int16_t sample : sound) sum += double{1} * sample * sample;
+  return sum;
+}
+
+}  // namespace
+
 void Voice::startToSpeak() {
   std::lock_guard lock(m_lock);
   m_isSpeaking = true;
@@ -25,6 +35,13 @@ Sound Voice::heard() {
   return m_heard;
 }
 
+double Voice::levelOfLastSecond() {
+  std::lock_guard lock(m_lock);
+  const size_t length = std::min<size_t>(m_heard.samples.size(), static_cast<size_t>(m_heard.sampleRate));
+  const double power = energy(std::span(m_heard.samples).last(length)) / static_cast<double>(length + 1);
+  return 10 * std::log10((power + 1) / (32768.0 * 32768.0));
+}
+
 bool Voice::onCapturedAudioFrame(AudioFrame& frame) {
   std::lock_guard lock(m_lock);
   if (m_isSpeaking && m_speakingSince == Clock::time_point()) m_speakingSince = Clock::now();
@@ -42,12 +59,6 @@ bool Voice::onPlayedAudioFrame(AudioFrame& frame) {
 }
 
 namespace {
-
-double energy(std::span<const int16_t> sound) {
-  double sum = 0;
-  for (int16_t sample : sound) sum += double{1} * sample * sample;
-  return sum;
-}
 
 struct Match {
   int lag = 0;

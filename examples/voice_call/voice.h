@@ -19,6 +19,8 @@ class Voice : public vocta::media::IAudioFrameObserver {
   Clock::time_point speakingSince();
   Clock::time_point hearingSince();
   Sound heard();
+  // In dB below the loudest possible.
+  double levelOfLastSecond();
 
   bool onCapturedAudioFrame(AudioFrame& frame) override;
   bool onPlayedAudioFrame(AudioFrame& frame) override;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -137,12 +136,13 @@ class TestEngine {
 // A file's name that no other test uses. The file goes with it.
 class TestFile {
  public:
-  explicit TestFile(const char* name) : path_(testing::TempDir() + std::to_string(getpid()) + "." + name) {}
+  explicit TestFile(const char* name)
+      : path_(std::filesystem::temp_directory_path() / (std::to_string(getpid()) + "." + name)) {}
   ~TestFile() { std::filesystem::remove(path_); }
   const char* path() const { return path_.c_str(); }
 
  private:
-  const std::string path_;
+  const std::filesystem::path path_;
 };
 
 // The `index`-th 10 ms of a tone.
