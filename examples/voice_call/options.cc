@@ -53,8 +53,14 @@ Options Options::parse(int argc, char** argv) {
 }
 
 std::vector<std::string> Options::toArguments() const {
-  std::vector<std::string> arguments = {"--seconds",           std::to_string(seconds), "--party",
-                                        std::to_string(party), "--directory",           directory};
-  if (!key.empty()) arguments.insert(arguments.end(), {"--key", key});
+  std::vector<std::string> arguments = {"--seconds", std::to_string(seconds), "--party",
+                                        std::to_string(party)};
+  const std::pair<const char*, const std::string&> texts[] = {
+      {"--directory", directory}, {"--key", key},     {"--first", speech[0]},
+      {"--second", speech[1]},    {"--codec", codec}, {"--out", folder},
+  };
+  for (const auto& [name, text] : texts) {
+    if (!text.empty()) arguments.insert(arguments.end(), {name, text});
+  }
   return arguments;
 }

@@ -157,7 +157,7 @@ bool talk(const Options& options) {
   useDirectory(*engine, options.directory);
   useVoice(*engine, voice, otherSpeech.sampleRate);
   if (!options.codec.empty())
-    getParameterAccessor(*engine)->setString("rtc.audio.codec", options.codec.c_str());
+    getParameterAccessor(*engine)->setString("che.audio.specify.codec", options.codec.c_str());
   if (!options.key.empty()) engine->setEncryptionSecret(options.key.c_str());
   engine->joinChannel(nullptr, "example", nullptr, 1000 + static_cast<uint32_t>(options.party));
   if (!listener.waitUntilTogether()) {

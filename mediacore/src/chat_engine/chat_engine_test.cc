@@ -227,6 +227,7 @@ TEST_F(ChatEngineTest, ARoleChangesBothEngines) {
   EXPECT_TRUE(profile::get(profile::kEnableDualStream));
   EXPECT_TRUE(voice().device().recording);
 
+  EXPECT_CALL(*video, setClientRole(IChatEngine::kRoleCommunication, false));
   EXPECT_EQ(
       engine->setObjectParameter("che.engine_mode", R"({"mode":0,"profile":{"audioEngine":{"magicId":5}}})"),
       0);

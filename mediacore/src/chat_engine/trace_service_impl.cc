@@ -14,16 +14,22 @@ void TraceServiceImpl::release() {
 }
 
 bool TraceServiceImpl::startTrace(const char* file, int maxSize, uint32_t filter) {
-  startTrace(nullptr, filter);
+  openTrace(filter);
+  // Before the callback, which would use up the lines that wait.
   if (file && *file) setTraceFile(file, maxSize);
+  setTraceCallback(nullptr);
   return true;
 }
 
 bool TraceServiceImpl::startTrace(ITraceCallback* callback, uint32_t filter) {
-  if (!std::exchange(m_started, true)) Trace::CreateTrace();
-  Trace::level_filter_ = filter;
+  openTrace(filter);
   setTraceCallback(callback);
   return true;
+}
+
+void TraceServiceImpl::openTrace(uint32_t filter) {
+  if (!std::exchange(m_started, true)) Trace::CreateTrace();
+  Trace::level_filter_ = filter;
 }
 
 void TraceServiceImpl::stopTrace() {

@@ -21,6 +21,7 @@ class TraceServiceImpl final : public ITraceService, private VoctaRTC::TraceCall
   void flushTrace() override;
 
  private:
+  void openTrace(uint32_t filter);
   void Print(VoctaRTC::TraceLevel level, const char* message, int32_t length) override;
 
   std::atomic<ITraceCallback*> m_callback = nullptr;

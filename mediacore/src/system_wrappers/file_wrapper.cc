@@ -88,6 +88,7 @@ int32_t FileWrapperImpl::OpenTarget(const Target& target) {
   const char mode[] = {target.read_only ? 'r' : 'a', target.text ? 't' : 'b', '\0'};
   FILE* const file = fopen(target.path.c_str(), mode);
   if (!file) return -1;
+  if (target.text) setvbuf(file, nullptr, _IOLBF, BUFSIZ);
   handle_.reset(file);
   target_ = target;
   bytes_written_ = 0;

@@ -70,6 +70,19 @@ TEST_F(FileWrapperTest, FailedOpenKeepsThePreviousFile) {
   EXPECT_EQ(name, path_.substr(0, 7));
 }
 
+TEST_F(FileWrapperTest, LinesOfTwoWritersStayWhole) {
+  const auto other = FileWrapper::Create();
+  ASSERT_EQ(file_->OpenFile(path_.c_str(), false, false, true), 0);
+  ASSERT_EQ(other->OpenFile(path_.c_str(), false, false, true), 0);
+  std::string expected;
+  for (int i = 0; i < 200; ++i) {
+    const std::string line = std::string(99, i % 2 == 0 ? 'a' : 'b') + '\n';
+    (i % 2 == 0 ? file_ : other)->Write(line.data(), static_cast<int32_t>(line.size()));
+    expected += line;
+  }
+  EXPECT_EQ(Content(), expected);
+}
+
 // /dev/full takes nothing.
 TEST_F(FileWrapperTest, AutoReopenSurvivesFailedWritesOnly) {
   file_->AutoReopen();

@@ -40,6 +40,8 @@ class LineWriter {
 // inside of it, never around it, and is held only for moments: no caller waits for a file or a callback.
 class TraceImpl {
  public:
+  // A disk that was full for a while doesn't end the log.
+  TraceImpl() { log_file_->AutoReopen(); }
   virtual ~TraceImpl() = default;
 
   void Start();

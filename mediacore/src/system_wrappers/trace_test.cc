@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <future>
@@ -223,6 +225,22 @@ TEST_F(TraceFileTest, NumberedFilesTakeTurns) {
   std::string name;
   EXPECT_EQ(Trace::TraceFile(name), 0);
   EXPECT_EQ(name, Path("trace_1.log"));
+}
+
+TEST_F(TraceFileTest, GoesOnOnceTheDiskHasRoomAgain) {
+  Trace::SetTraceFile(Path("trace.log").c_str(), 1, 0);
+  const auto default_handler = signal(SIGXFSZ, SIG_IGN);
+  rlimit unlimited;
+  getrlimit(RLIMIT_FSIZE, &unlimited);
+  const rlimit full = {1000, unlimited.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &full);
+  for (int i = 0; i < 200; ++i) Add("line " + std::to_string(i));  // more than the file's buffer holds
+  Trace::Flush();
+  setrlimit(RLIMIT_FSIZE, &unlimited);
+  signal(SIGXFSZ, default_handler);
+  Add("back");
+  Trace::Flush();
+  EXPECT_THAT(Read("trace.log").back(), EndsWith("; back"));
 }
 
 TEST_F(TraceFileTest, UnwritableFileFails) {

@@ -79,7 +79,11 @@ uint32_t CapturePath::Process(const CapturedBlock& block) {
   // The application brings the sound; without it there is silence.
   if (is_external) AudioFrameOperations::Mute(frame_);
   if (application_first && !ExchangeWithApplication()) return 0;
-  const uint32_t new_microphone_level = is_processed ? ProcessNearEnd(block) : 0;
+  uint32_t new_microphone_level = 0;
+  if (is_processed) {
+    if (!ConvertToCodec()) return 0;
+    new_microphone_level = ProcessNearEnd(block);
+  }
   ReplaceByFile();
   if (!application_first && !ExchangeWithApplication()) return new_microphone_level;
   recorder_.AddNearEnd(frame_);
@@ -116,8 +120,30 @@ void CapturePath::TakeBlock(const CapturedBlock& block) {
   std::copy_n(block.samples, block.samples_per_channel * block.channels, frame_.data_);
 }
 
+bool CapturePath::ConvertToCodec() {
+  CodecInst codec;
+  shared_.coding->SendCodec(&codec);
+  shared_.near_end->NotifyUsingStereoCodec(codec.channels == 2);
+  if (codec.channels == 1) AudioFrameOperations::StereoToMono(&frame_);
+  if (resampler_.InitializeIfNeeded(frame_.sample_rate_hz_, codec.frequency, frame_.num_channels_) != 0) {
+    shared_.AddTrace(kTraceError, "TransmitMixer::GenerateAudioFrame() unable to resample form %d to %d",
+                     frame_.sample_rate_hz_, codec.frequency);
+    return false;
+  }
+  int16_t captured[AudioFrame::kMaxSamples];
+  const int count = frame_.samples_per_channel_ * frame_.num_channels_;
+  std::copy_n(frame_.data_, count, captured);
+  const int written = resampler_.Resample(captured, count, frame_.data_, AudioFrame::kMaxSamples);
+  if (written < 0) {
+    shared_.AddTrace(kTraceError, "TransmitMixer::GenerateAudioFrame() resampling failed");
+    return false;
+  }
+  frame_.samples_per_channel_ = written / frame_.num_channels_;
+  frame_.sample_rate_hz_ = codec.frequency;
+  return true;
+}
+
 uint32_t CapturePath::ProcessNearEnd(const CapturedBlock& block) {
-  if (!ConvertToCodec()) return 0;
   AudioProcessing& processing = *shared_.near_end;
   GainControl& gain_control = processing.gain_control();
   uint32_t maximum_level = 0;
@@ -142,29 +168,6 @@ uint32_t CapturePath::ProcessNearEnd(const CapturedBlock& block) {
   StoreProcessingEvents();
   if (blocks_ > 0 && blocks_ % kBlocksPerCheck == 0) CheckCapture();
   return 0;
-}
-
-bool CapturePath::ConvertToCodec() {
-  CodecInst codec;
-  shared_.coding->SendCodec(&codec);
-  shared_.near_end->NotifyUsingStereoCodec(codec.channels == 2);
-  if (codec.channels == 1) AudioFrameOperations::StereoToMono(&frame_);
-  if (resampler_.InitializeIfNeeded(frame_.sample_rate_hz_, codec.frequency, frame_.num_channels_) != 0) {
-    shared_.AddTrace(kTraceError, "TransmitMixer::GenerateAudioFrame() unable to resample form %d to %d",
-                     frame_.sample_rate_hz_, codec.frequency);
-    return false;
-  }
-  int16_t captured[AudioFrame::kMaxSamples];
-  const int count = frame_.samples_per_channel_ * frame_.num_channels_;
-  std::copy_n(frame_.data_, count, captured);
-  const int written = resampler_.Resample(captured, count, frame_.data_, AudioFrame::kMaxSamples);
-  if (written < 0) {
-    shared_.AddTrace(kTraceError, "TransmitMixer::GenerateAudioFrame() resampling failed");
-    return false;
-  }
-  frame_.samples_per_channel_ = written / frame_.num_channels_;
-  frame_.sample_rate_hz_ = codec.frequency;
-  return true;
 }
 
 void CapturePath::WatchHowling() {

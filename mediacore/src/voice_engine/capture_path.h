@@ -68,8 +68,8 @@ class CapturePath {
  private:
   void MeasureVolume();
   void TakeBlock(const CapturedBlock& block);
-  uint32_t ProcessNearEnd(const CapturedBlock& block);
   bool ConvertToCodec();
+  uint32_t ProcessNearEnd(const CapturedBlock& block);
   // False when the application's format can't be served: the block is lost.
   bool ExchangeWithApplication();
   void ReplaceByFile();

@@ -4,16 +4,6 @@
 #include "voice_engine/che_base_impl.h"
 
 namespace VoctaRTC {
-namespace {
-
-// The device that was named, or the default one.
-template <class Select>
-int SelectDevice(const std::string& id, Select select) {
-  return id.empty() ? select(uint16_t{0}) : select(id.c_str());
-}
-
-}  // namespace
-
 int ChEBaseImpl::NotifyPlayoutDevice(const char* id) {
   std::scoped_lock hold(shared_.api_lock);
   test_playout_device_ = id != nullptr ? id : "";
@@ -35,49 +25,15 @@ int ChEBaseImpl::InitHWTest(bool playout) {
   if (device.Init() != 0) {
     return shared_.Fail(kDeviceModuleError, "ChEBaseImpl::InitTestADM() failed to initialize the ADM");
   }
-  playout ? PrepareTestPlayout() : PrepareTestRecording();
+  constexpr DevicePurpose kTest{
+      .caller = "ChEBaseImpl::InitADM()", .device = "testing", .level = kTraceDebugInfo};
+  if (playout) {
+    InitSpeaker(kTest, test_playout_device_);
+  } else {
+    InitMicrophone(kTest, test_recording_device_);
+  }
   shared_.statistics.SetInitialized();
   return 0;
-}
-
-void ChEBaseImpl::PrepareTestPlayout() {
-  AudioDeviceModule& device = *shared_.device;
-  shared_.Check(SelectDevice(test_playout_device_, [&](auto id) { return device.SetPlayoutDevice(id); }),
-                kDeviceModuleError, "ChEBaseImpl::InitADM() failed to set the testing output device",
-                kTraceDebugInfo);
-  bool available = false;
-  if (device.SpeakerIsAvailable(&available) != 0) {
-    shared_.Fail(kNoSpeaker,
-                 "ChEBaseImpl::InitADM() failed to check speaker availability, trying to initialize speaker "
-                 "anyway",
-                 kTraceDebugInfo);
-  } else if (!available) {
-    shared_.Fail(kNoSpeaker,
-                 "ChEBaseImpl::InitADM() speaker not available, trying to initialize speaker anyway",
-                 kTraceDebugInfo);
-  }
-  shared_.Check(device.InitSpeaker(), kNoSpeaker, "ChEBaseImpl::InitADM() failed to initialize the speaker",
-                kTraceDebugInfo);
-}
-
-void ChEBaseImpl::PrepareTestRecording() {
-  AudioDeviceModule& device = *shared_.device;
-  shared_.Check(SelectDevice(test_recording_device_, [&](auto id) { return device.SetRecordingDevice(id); }),
-                kDeviceSelectionError, "ChEBaseImpl::InitADM() failed to set the testing input device",
-                kTraceDebugInfo);
-  bool available = false;
-  if (device.MicrophoneIsAvailable(&available) != 0) {
-    shared_.Fail(kNoMicrophone,
-                 "ChEBaseImpl::InitADM() failed to check microphone availability, trying to initialize "
-                 "microphone anyway",
-                 kTraceDebugInfo);
-  } else if (!available) {
-    shared_.Fail(kNoMicrophone,
-                 "ChEBaseImpl::InitADM() microphone not available, trying to initialize microphone anyway",
-                 kTraceDebugInfo);
-  }
-  shared_.Check(device.InitMicrophone(), kNoMicrophone,
-                "ChEBaseImpl::InitADM() failed to initialize the microphone", kTraceDebugInfo);
 }
 
 int ChEBaseImpl::TerminateTest() {

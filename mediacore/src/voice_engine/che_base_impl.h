@@ -122,9 +122,17 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>, public AudioTransport
   void OnDataSourceChange(RoutingMode mode) override;
 
  private:
+  // What a device is wanted for, as the trace tells it.
+  struct DevicePurpose {
+    const char* caller;
+    const char* device;
+    TraceLevel level;  // of what is missing
+  };
+
   bool InitDevice();
-  void InitSpeaker();
-  void InitMicrophone();
+  // Selects a device, the default one without an `id`, and gets it ready.
+  void InitSpeaker(const DevicePurpose& purpose, const std::string& id);
+  void InitMicrophone(const DevicePurpose& purpose, const std::string& id);
   void InitStereo();
   bool InitProcessing();
   bool InitNearEndProcessing();
@@ -136,9 +144,6 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>, public AudioTransport
 
   // Passes a device's failure on to the observer. True when there was none.
   bool CheckDevice(int result, const char* message);
-
-  void PrepareTestPlayout();
-  void PrepareTestRecording();
 
   int StopRecording(CallRecorder::Track track);
   // True for what an application may ask for; else the trace tells why.

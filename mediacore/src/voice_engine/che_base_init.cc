@@ -57,41 +57,51 @@ bool ChEBaseImpl::InitDevice() {
                      "InitADM() failed to register the ADM")) {
     return false;
   }
-  InitSpeaker();
-  InitMicrophone();
+  constexpr DevicePurpose kCall{.caller = "InitADM()", .device = "default", .level = kTraceError};
+  InitSpeaker(kCall, "");
+  InitMicrophone(kCall, "");
   InitStereo();
   return true;
 }
 
 // The engine runs without a speaker, a microphone or stereo: what is missing is only recorded.
 
-void ChEBaseImpl::InitSpeaker() {
+void ChEBaseImpl::InitSpeaker(const DevicePurpose& purpose, const std::string& id) {
   AudioDeviceModule& device = *shared_.device;
-  shared_.Check(device.SetPlayoutDevice(kDefaultDevice), kDeviceModuleError,
-                "InitADM() failed to set the default output device", kTraceDebugInfo);
+  const std::string caller = purpose.caller;
+  const int selected =
+      id.empty() ? device.SetPlayoutDevice(kDefaultDevice) : device.SetPlayoutDevice(id.c_str());
+  shared_.Check(selected, kDeviceModuleError,
+                caller + " failed to set the " + purpose.device + " output device", kTraceDebugInfo);
   bool available = false;
   if (shared_.Check(device.SpeakerIsAvailable(&available), kNoSpeaker,
-                    "InitADM() failed to check speaker availability, trying to initialize speaker anyway",
-                    kTraceDebugInfo) &&
-      !available) {
-    shared_.Fail(kNoSpeaker, "InitADM() speaker not available, trying to initialize speaker anyway");
+                    caller + " failed to check speaker availability, trying to initialize speaker anyway",
+                    kTraceDebugInfo)) {
+    shared_.Check(available ? 0 : -1, kNoSpeaker,
+                  caller + " speaker not available, trying to initialize speaker anyway", purpose.level);
   }
-  shared_.Check(device.InitSpeaker(), kNoSpeaker, "InitADM() failed to initialize the speaker");
+  shared_.Check(device.InitSpeaker(), kNoSpeaker, caller + " failed to initialize the speaker",
+                purpose.level);
 }
 
-void ChEBaseImpl::InitMicrophone() {
+void ChEBaseImpl::InitMicrophone(const DevicePurpose& purpose, const std::string& id) {
   AudioDeviceModule& device = *shared_.device;
-  shared_.Check(device.SetRecordingDevice(kDefaultDevice), kDeviceSelectionError,
-                "InitADM() failed to set the default input device", kTraceDebugInfo);
+  const std::string caller = purpose.caller;
+  const int selected =
+      id.empty() ? device.SetRecordingDevice(kDefaultDevice) : device.SetRecordingDevice(id.c_str());
+  shared_.Check(selected, kDeviceSelectionError,
+                caller + " failed to set the " + purpose.device + " input device", kTraceDebugInfo);
   bool available = false;
   if (shared_.Check(
           device.MicrophoneIsAvailable(&available), kNoMicrophone,
-          "InitADM() failed to check microphone availability, trying to initialize microphone anyway",
-          kTraceDebugInfo) &&
-      !available) {
-    shared_.Fail(kNoMicrophone, "InitADM() microphone not available, trying to initialize microphone anyway");
+          caller + " failed to check microphone availability, trying to initialize microphone anyway",
+          kTraceDebugInfo)) {
+    shared_.Check(available ? 0 : -1, kNoMicrophone,
+                  caller + " microphone not available, trying to initialize microphone anyway",
+                  purpose.level);
   }
-  shared_.Check(device.InitMicrophone(), kNoMicrophone, "InitADM() failed to initialize the microphone");
+  shared_.Check(device.InitMicrophone(), kNoMicrophone, caller + " failed to initialize the microphone",
+                purpose.level);
 }
 
 void ChEBaseImpl::InitStereo() {

@@ -60,12 +60,12 @@ bool SharedData::RequireInit(const char* operation) {
   return false;
 }
 
-int SharedData::Fail(VoiceError error, const char* message, TraceLevel level) {
-  statistics.SetLastError(error, level, message);
+int SharedData::Fail(VoiceError error, const std::string& message, TraceLevel level) {
+  statistics.SetLastError(error, level, message.c_str());
   return -1;
 }
 
-bool SharedData::Check(int result, VoiceError error, const char* message, TraceLevel level) {
+bool SharedData::Check(int result, VoiceError error, const std::string& message, TraceLevel level) {
   if (result != 0) Fail(error, message, level);
   return result == 0;
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 
 #include "modules/audio_coding/audio_coding_module.h"
 #include "modules/audio_device/audio_device_module.h"
@@ -55,12 +56,12 @@ class SharedData {
   // False, with the error recorded, before ChEBase::Init. `operation` is its text.
   bool RequireInit(const char* operation);
   // Records the error and returns -1.
-  int Fail(VoiceError error, const char* message, TraceLevel level = kTraceError);
+  int Fail(VoiceError error, const std::string& message, TraceLevel level = kTraceError);
   // Records the error unless `result` is 0; true when it is.
-  bool Check(int result, VoiceError error, const char* message, TraceLevel level = kTraceError);
+  bool Check(int result, VoiceError error, const std::string& message, TraceLevel level = kTraceError);
 
   // The same as an operation's result: 0 or -1.
-  int Answer(int result, VoiceError error, const char* message, TraceLevel level = kTraceError) {
+  int Answer(int result, VoiceError error, const std::string& message, TraceLevel level = kTraceError) {
     return Check(result, error, message, level) ? 0 : -1;
   }
 

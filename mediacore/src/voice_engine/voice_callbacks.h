@@ -43,7 +43,8 @@ class ChENetEQ {
   virtual int GetSpeakersReport(std::span<const SpeakerVolume> speakers, int total_volume) = 0;
 };
 
-// Hears what happens to the engine and its devices. Called on the engine's threads.
+// Hears what happens to the engine and its devices. Called on the engine's threads, which it must not make
+// wait for the engine: it may change settings, but not start or stop anything.
 class AudioEngineObserver {
  public:
   virtual ~AudioEngineObserver() = default;

@@ -202,9 +202,9 @@ TEST_F(VoiceEngineTest, ChoosesCodecs) {
 TEST_F(VoiceEngineTest, PlayoutModesAreTheEnginesOwn) {
   ASSERT_EQ(base().Init(), 0);
   for (const auto& [mode, inside] : {std::pair{0, kAudioPlayoutVoice},
-                                    {1, kAudioPlayoutStreaming},
-                                    {2, kAudioPlayoutFax},
-                                    {3, kAudioPlayoutOff}}) {
+                                     {1, kAudioPlayoutStreaming},
+                                     {2, kAudioPlayoutFax},
+                                     {3, kAudioPlayoutOff}}) {
     EXPECT_EQ(base().SetNetEQPlayoutMode(mode), 0);
     EXPECT_EQ(engine_->shared.coding->PlayoutMode(), inside);
     int read = -1;

@@ -122,7 +122,6 @@ void CallManager::buildMediaChains() {
 }
 
 // --- From the start to the end
-// ---------------------------------------------------------------------------------
 
 int CallManager::join(const JoinChannelCommand& request) {
   startConnectionLostTimer();
@@ -201,7 +200,6 @@ int CallManager::requestClientRoleChange() {
 }
 
 // --- Links
-// -----------------------------------------------------------------------------------------------------
 
 void CallManager::onLinkStateChanged(int, int code) {
   constexpr int kLeft = 11;
@@ -281,7 +279,6 @@ void CallManager::onNetworkChanged(bool ipv6OnlyChanged, int oldType, int newTyp
 }
 
 // --- Media
-// -----------------------------------------------------------------------------------------------------
 
 void CallManager::sendAudioPacket(AudioLinkPacket& packet) {
   if (packet.payload.empty() || m_context.parameters().audio.muteMe()) return;
@@ -337,11 +334,10 @@ void CallManager::onVideoPacket(VideoLinkPacket& packet) {
   const size_t size = packet.payload.size();
   packet.length = static_cast<uint32_t>(size);
   const bool isConsumed = m_incomingVideo.run(packet) != 0;
-  if (m_stats) m_stats->onVideoPacketReceived(packet, size, isConsumed, steadyMs() - startMs);
+  if (m_stats) m_stats->onVideoPacketReceived(size, isConsumed, steadyMs() - startMs);
 }
 
 // --- Data streams
-// ----------------------------------------------------------------------------------------------
 
 int CallManager::sendStreamMessage(uint16_t streamId, uint32_t sequence, const std::string& data) {
   NetworkEngine& engine = m_context.engineContext().networkEngine();
@@ -393,7 +389,6 @@ void CallManager::onStreamMessageResend(StreamLinkPacket& packet) {
 }
 
 // --- Reports
-// ---------------------------------------------------------------------------------------------------
 
 std::span<int32_t> CallManager::reportCounters() {
   return m_reporter ? m_reporter->counters() : std::span<int32_t>();

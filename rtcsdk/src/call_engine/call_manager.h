@@ -108,7 +108,6 @@ class CallManager : public ICallManager, public SlotOwner {
   void connectSignals();
   void createCallServices(const CallCompanions& companions);
   void buildMediaChains();
-  void buildStreamChains();
   void rememberSession();
   void forgetSession();
 

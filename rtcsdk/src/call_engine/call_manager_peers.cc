@@ -29,7 +29,6 @@ M read(Unpacker& unpacker) {
 }  // namespace
 
 // --- Said
-// ------------------------------------------------------------------------------------------------------
 
 // Large channels and those who only listen keep quiet about themselves.
 bool CallManager::isAnnouncementAllowed() const {
@@ -133,7 +132,6 @@ int CallManager::sendTacticsMessage(const std::string& packed) {
 }
 
 // --- Heard
-// -----------------------------------------------------------------------------------------------------
 
 void CallManager::onPeerMessage(PeerLinkPacket& packet) {
   IPeerManager* peers = m_context.peerManager();

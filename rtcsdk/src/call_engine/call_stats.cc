@@ -5,9 +5,11 @@
 
 #include "call_engine/call_manager.h"
 #include "common/clock.h"
+#include "common/errors.h"
 #include "common/log.h"
 #include "context/call_context.h"
 #include "context/event_notifier.h"
+#include "context/video_stats_report.h"
 
 namespace vocta::rtc {
 namespace {
@@ -15,15 +17,48 @@ namespace {
 constexpr uint32_t kTickMs = 2000;
 constexpr uint64_t kSummaryMs = 30000;
 constexpr uint64_t kReportMs = 5000;
-constexpr int kWarningPlayoutMalfunction = 1020;
-constexpr int kWarningRecordingMalfunction = 1021;
-constexpr uint8_t kFrameFlag = 4;
+
+// One of the media engine's video figures: its place there and in the quality report, and how it is told.
+struct VideoFigure {
+  enum Unit { kMean, kPerSecond, kKbps };
+
+  size_t place;
+  size_t slot;
+  Unit unit;
+};
+constexpr VideoFigure kSentFigures[] = {
+    {18, 79, VideoFigure::kMean},       // width of the camera's pictures
+    {19, 80, VideoFigure::kMean},       // height
+    {20, 81, VideoFigure::kPerSecond},  // pictures from the camera
+    {21, 82, VideoFigure::kPerSecond},  // given to the encoder
+    {22, 83, VideoFigure::kPerSecond},  // encoded
+    {23, 84, VideoFigure::kPerSecond},  // refused by the encoder
+    {24, 85, VideoFigure::kPerSecond},  // left out
+    {10, 86, VideoFigure::kKbps},       // low stream
+    {11, 87, VideoFigure::kPerSecond},  // its frames
+    {13, 88, VideoFigure::kPerSecond},  // its packets
+    {3, 89, VideoFigure::kKbps},        // high stream
+    {4, 90, VideoFigure::kPerSecond},   // its frames
+    {6, 91, VideoFigure::kPerSecond},   // its packets
+};
+constexpr VideoFigure kReceivedFigures[] = {
+    {4, 92, VideoFigure::kPerSecond},   // packets
+    {8, 93, VideoFigure::kPerSecond},   // frames that couldn't be decoded
+    {11, 95, VideoFigure::kPerSecond},  // complete frames
+    {2, 96, VideoFigure::kPerSecond},   // frames shown
+};
+constexpr size_t kEncodeMs = 17, kEncodedFrames = 22, kSentPeriodMs = 25;
+constexpr size_t kDecodeMs = 12, kDecodedFrames = 10, kReceivedPeriodMs = 13;
 
 uint32_t kbps(uint32_t bytes, uint32_t elapsedMs) {
   return static_cast<uint16_t>(uint64_t{bytes} * 8 / elapsedMs);
 }
 
 uint32_t perSecond(uint32_t count, uint32_t elapsedMs) { return count * 1000 / elapsedMs; }
+
+int64_t ratio(int64_t value, int64_t count) { return count > 0 ? value / count : 0; }
+// Of a total time, for fifty packets or frames.
+int64_t msPer50(int64_t totalMs, int64_t count) { return ratio(totalMs * 50, count); }
 
 }  // namespace
 
@@ -63,7 +98,9 @@ CallStats::CallStats(CallContext& context, CallManager& manager)
       m_monitor(context),
       m_start(context.engineContext().networkEngine().traffic()),
       m_startMs(steadyMs()),
-      m_timer(context.engineContext().networkEngine().createTimer([this] { onTimer(); }, kTickMs, true)) {}
+      m_timer(context.engineContext().networkEngine().createTimer([this] { onTimer(); }, kTickMs, true)) {
+  if (MediaEngineControl* media = context.mediaEngine()) media->getEngineEvents(m_lastEvents);
+}
 
 CallStats::~CallStats() {
   update(elapsedSinceTick(steadyMs()));
@@ -75,7 +112,6 @@ CallStats::~CallStats() {
 }
 
 // --- Counting
-// --------------------------------------------------------------------------------------------------
 
 void CallStats::onAudioFrameSent(const AudioLinkPacket& packet) {
   if (packet.kind) {
@@ -93,9 +129,10 @@ void CallStats::onAudioPacketSent(const AudioLinkPacket& packet, bool ok) {
 }
 
 void CallStats::onVideoFrameSent(const VideoLinkPacket& packet) {
+  constexpr uint8_t kStreamFlag = 4;
   ++m_videoPackets.sent;
-  m_lastVideoPackets = packet.framePackets;
-  m_lastVideoFlag = packet.packetIndex & kFrameFlag;
+  m_lastVideoFrameKind = packet.frameKind;
+  m_lastVideoFlag = packet.streamType & kStreamFlag;
   m_videoBytes.sent += static_cast<uint32_t>(packet.payload.size());
 }
 
@@ -111,8 +148,7 @@ void CallStats::onAudioPacketReceived(size_t payloadSize, bool isConsumed, uint6
   m_monitor.audioReceived.add(1, handlingMs);
 }
 
-void CallStats::onVideoPacketReceived(const VideoLinkPacket&, size_t payloadSize, bool isConsumed,
-                                      uint64_t handlingMs) {
+void CallStats::onVideoPacketReceived(size_t payloadSize, bool isConsumed, uint64_t handlingMs) {
   ++m_videoPackets.received;
   m_videoPackets.consumed += isConsumed;
   m_videoBytes.received += static_cast<uint32_t>(payloadSize);
@@ -121,13 +157,35 @@ void CallStats::onVideoPacketReceived(const VideoLinkPacket&, size_t payloadSize
 
 void CallStats::onRemoteAudioStat(const RemoteAudioStat& stat) {
   for (size_t i = 0; i < std::size(stat.fields); ++i) m_remoteAudioSums[i] += stat.fields[i];
-  ++m_remoteAudioReports;
+  m_remoteAudioMs += stat.periodMs;
 }
 
-void CallStats::onVideoCodecStat(const VideoStatsReport&) {}
+void CallStats::onVideoCodecStat(const VideoStatsReport& report) {
+  const auto add = [](VideoSums& sums, std::span<const VideoFigure> figures,
+                      std::span<const int32_t> values) {
+    sums.figures.resize(figures.size());
+    for (size_t i = 0; i < figures.size(); ++i) sums.figures[i] += values[figures[i].place];
+  };
+  const std::span<const int32_t> local = report.raw.values;
+  add(m_sentVideo, kSentFigures, local);
+  ++m_sentVideo.reports;
+  m_sentVideo.periodMs += local[kSentPeriodMs];
+  m_sentVideo.codecMs += local[kEncodeMs];
+  m_sentVideo.codecFrames += local[kEncodedFrames];
+  for (const VideoStatsReport::Remote& user : report.remotes) {
+    const std::span<const int32_t> remote = user.raw.values;
+    add(m_receivedVideo, kReceivedFigures, remote);
+    m_receivedVideo.codecMs += remote[kDecodeMs];
+    m_receivedVideo.codecFrames += remote[kDecodedFrames];
+  }
+  if (!report.remotes.empty())
+    m_receivedVideo.periodMs += report.remotes.back().raw.values[kReceivedPeriodMs];
+  log(kLogDebug, "[ep] video encoder/decoder %d/%d ms/10 frames",
+      static_cast<int>(msPer50(m_sentVideo.codecMs, m_sentVideo.codecFrames)),
+      static_cast<int>(msPer50(m_receivedVideo.codecMs, m_receivedVideo.codecFrames)));
+}
 
 // --- Every two seconds
-// -----------------------------------------------------------------------------------------
 
 uint32_t CallStats::elapsedSinceTick(uint64_t nowMs) const {
   if (!m_lastTickMs) return kTickMs;
@@ -153,7 +211,7 @@ void CallStats::onTimer() {
 }
 
 void CallStats::update(uint32_t elapsedMs) {
-  m_monitor.evaluate(elapsedMs, static_cast<uint32_t>(std::abs(int64_t{elapsedMs} - int64_t{kTickMs})));
+  m_monitor.evaluate(static_cast<uint32_t>(std::abs(int64_t{elapsedMs} - int64_t{kTickMs})));
 
   const TrafficCounters& engine = m_context.engineContext().networkEngine().traffic();
   TrafficCounters total;
@@ -216,19 +274,20 @@ void CallStats::logSummary() {
 }
 
 // --- The quality report
-// ----------------------------------------------------------------------------------------
 
 void CallStats::report(uint32_t elapsedMs) {
   ICallReporter* reporter = m_manager.reporter();
   Counters counters(m_manager.reportCounters());
   reportEngineEvents(counters, elapsedMs);
   reportRemoteAudio(counters);
+  reportVideo(counters);
   reportPackets(counters, elapsedMs);
   reportHooks(counters);
   reportTraffic(counters);
   m_audioPackets = m_videoPackets = {};
   std::fill(std::begin(m_remoteAudioSums), std::end(m_remoteAudioSums), 0);
-  m_remoteAudioReports = 0;
+  m_remoteAudioMs = 0;
+  m_sentVideo = m_receivedVideo = {};
   if (reporter) reporter->reportCounters();
 }
 
@@ -254,7 +313,7 @@ void CallStats::reportEngineEvents(Counters& counters, uint32_t elapsedMs) {
   counters.set(16, now.outputRouting);
   counters.set(17, now.magicId);
   counters.set(20, m_lastAudioType);
-  counters.set(21, m_lastVideoPackets);
+  counters.set(21, m_lastVideoFrameKind);
   counters.set(36, m_lastVideoFlag);
   const int64_t captureRate = rate(&Events::captureCalls);
   const int64_t playoutRate = rate(&Events::playoutCalls);
@@ -267,8 +326,8 @@ void CallStats::reportEngineEvents(Counters& counters, uint32_t elapsedMs) {
   counters.set(70, rate(&Events::encodedFrames));
   counters.set(71, rate(&Events::sentPackets));
   if (const int64_t frames = int64_t{now.encodedFrames} - before.encodedFrames) {
-    counters.set(26, (int64_t{now.captureMs} - before.captureMs) * 50 / frames);
-    counters.set(27, (int64_t{now.playoutMs} - before.playoutMs) * 50 / frames);
+    counters.set(26, msPer50(int64_t{now.captureMs} - before.captureMs, frames));
+    counters.set(27, msPer50(int64_t{now.playoutMs} - before.playoutMs, frames));
   }
   m_lastEvents = now;
 
@@ -276,20 +335,37 @@ void CallStats::reportEngineEvents(Counters& counters, uint32_t elapsedMs) {
   constexpr int64_t kHealthyRate = 40;
   EventNotifier& notifier = m_context.engineContext().eventNotifier();
   if (captureRate > 0 && captureRate < kHealthyRate) {
-    notifier.onWarning(kWarningRecordingMalfunction, "audio recording device is malfunctioning");
+    notifier.onWarning(kErrorRecordingMalfunction, "audio recording device is malfunctioning");
   }
   if (playoutRate > 0 && playoutRate < kHealthyRate) {
-    notifier.onWarning(kWarningPlayoutMalfunction, "audio playout device is malfunctioning");
+    notifier.onWarning(kErrorPlayoutMalfunction, "audio playout device is malfunctioning");
   }
 }
 
 void CallStats::reportRemoteAudio(Counters& counters) {
   constexpr size_t kFirstSlot = 72;
-  for (size_t i = 0; i < std::size(m_remoteAudioSums); ++i) {
-    const bool isRate = i > 0 && m_remoteAudioReports;
-    counters.set(kFirstSlot + i,
-                 isRate ? m_remoteAudioSums[i] * 1000 / m_remoteAudioReports : m_remoteAudioSums[i]);
+  // The first is no count.
+  counters.set(kFirstSlot, m_remoteAudioSums[0]);
+  for (size_t i = 1; i < std::size(m_remoteAudioSums); ++i) {
+    counters.set(kFirstSlot + i, m_remoteAudioMs ? perSecond(m_remoteAudioSums[i], m_remoteAudioMs) : 0);
   }
+}
+
+void CallStats::reportVideo(Counters& counters) {
+  constexpr size_t kEncodeSlot = 28, kDecodeSlot = 29;
+  const auto tell = [&](VideoSums& sums, std::span<const VideoFigure> figures, size_t codecSlot) {
+    sums.figures.resize(figures.size());
+    for (size_t i = 0; i < figures.size(); ++i) {
+      const int64_t sum = sums.figures[i];
+      const int64_t told = figures[i].unit == VideoFigure::kMean        ? ratio(sum, sums.reports)
+                           : figures[i].unit == VideoFigure::kPerSecond ? ratio(sum * 1000, sums.periodMs)
+                                                                        : ratio(sum * 8, sums.periodMs);
+      counters.set(figures[i].slot, told);
+    }
+    counters.set(codecSlot, msPer50(sums.codecMs, sums.codecFrames));
+  };
+  tell(m_sentVideo, kSentFigures, kEncodeSlot);
+  tell(m_receivedVideo, kReceivedFigures, kDecodeSlot);
 }
 
 void CallStats::reportPackets(Counters& counters, uint32_t elapsedMs) {
@@ -312,7 +388,7 @@ void CallStats::reportHooks(Counters& counters) {
   const auto reportPath = [&](HookCounters& path, size_t timeSlot, size_t failureSlot) {
     const uint32_t processed = path.processed.exchange(0);
     const uint32_t totalMs = path.totalMs.exchange(0);
-    counters.set(timeSlot, processed ? totalMs * 50 / processed : 0);
+    counters.set(timeSlot, msPer50(totalMs, processed));
     counters.add(failureSlot, path.failed.exchange(0));
   };
   reportPath(hook->outgoingAudio, 30, 101);

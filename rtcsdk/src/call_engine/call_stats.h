@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "call_engine/endpoint_quality_monitor.h"
 #include "call_engine/packet_hook.h"
@@ -35,8 +36,7 @@ class CallStats {
   void onVideoPacketSent(const VideoLinkPacket& packet, bool ok);
   // `isConsumed`: one of the call's filters kept the packet.
   void onAudioPacketReceived(size_t payloadSize, bool isConsumed, uint64_t handlingMs);
-  void onVideoPacketReceived(const VideoLinkPacket& packet, size_t payloadSize, bool isConsumed,
-                             uint64_t handlingMs);
+  void onVideoPacketReceived(size_t payloadSize, bool isConsumed, uint64_t handlingMs);
   void onRemoteAudioStat(const RemoteAudioStat& stat);
   void onVideoCodecStat(const VideoStatsReport& report);
   void countPeerBytesSent(size_t bytes) { m_peerBytes.sent += static_cast<uint32_t>(bytes); }
@@ -55,6 +55,14 @@ class CallStats {
     uint32_t sendFailures = 0;
     uint32_t consumed = 0;
   };
+  // What the media engine measured of our video, or of all the others', since the last quality report.
+  struct VideoSums {
+    std::vector<int64_t> figures;
+    int64_t reports = 0;
+    int64_t periodMs = 0;
+    int64_t codecMs = 0;
+    int64_t codecFrames = 0;
+  };
   class Counters;
 
   void onTimer();
@@ -65,6 +73,7 @@ class CallStats {
   void report(uint32_t elapsedMs);
   void reportEngineEvents(Counters& counters, uint32_t elapsedMs);
   void reportRemoteAudio(Counters& counters);
+  void reportVideo(Counters& counters);
   void reportPackets(Counters& counters, uint32_t elapsedMs);
   void reportHooks(Counters& counters);
   void reportTraffic(Counters& counters);
@@ -96,10 +105,12 @@ class CallStats {
   MediaPackets m_audioPackets;
   MediaPackets m_videoPackets;
   uint32_t m_remoteAudioSums[6] = {};
-  uint32_t m_remoteAudioReports = 0;
+  uint32_t m_remoteAudioMs = 0;
+  VideoSums m_sentVideo;
+  VideoSums m_receivedVideo;
   media::ChatEngineEventData m_lastEvents;
   uint8_t m_lastAudioType = 0;
-  uint8_t m_lastVideoPackets = 0;
+  uint8_t m_lastVideoFrameKind = 0;
   bool m_lastVideoFlag = false;
 
   std::unique_ptr<Timer> m_timer;

@@ -19,7 +19,7 @@ enum CounterSlot : size_t {
   kAppCpuSlot = 40,
   kTotalCpuSlot = 41,
   kGatewayRttSlot = 44,
-  kServerRttSlot = 45,
+  kPublicAddressRttSlot = 45,
   kCommandWaitSlot = 46,
   kCallbackWaitSlot = 47,
   kEncoderSlot = 48,
@@ -50,6 +50,7 @@ EndpointQualityMonitor::EndpointQualityMonitor(CallContext& context)
   signals.vocsResult.connect(this, &EndpointQualityMonitor::onVocsResult);
   signals.networkChanged.connect(this, &EndpointQualityMonitor::onNetworkChanged);
   signals.countersReported.connect(this, &EndpointQualityMonitor::onCountersReported);
+  if (MediaEngineControl* media = context.mediaEngine()) media->getEngineEvents(m_lastEvents);
   m_pinger.open();
   if (!isCellular()) pingGateway();
 }
@@ -60,7 +61,6 @@ bool EndpointQualityMonitor::isCellular() const {
 }
 
 // --- Round trips
-// -----------------------------------------------------------------------------------------------
 
 void EndpointQualityMonitor::pingGateway() {
   const NetworkInfo& network = m_context.engineContext().networkMonitor().info();
@@ -73,43 +73,44 @@ void EndpointQualityMonitor::pingGateway() {
 void EndpointQualityMonitor::onVocsResult(const VocsResult& result) {
   const std::string& address = result.wanAddress;
   const bool isAddress = isIpv4Text(address) || isIpv6Text(address);
-  if (result.error || !isAddress || address == m_server.address || isCellular()) return;
-  m_server.address = address;
+  if (result.error || !isAddress || address == m_publicAddress.address || isCellular()) return;
+  m_publicAddress.address = address;
   m_pinger.addTarget(address);
 }
 
 void EndpointQualityMonitor::onNetworkChanged(bool, int, int) {
   m_pinger.clear();
   m_gateway.address.clear();
-  m_server.address.clear();
+  m_publicAddress.address.clear();
   if (!isCellular()) pingGateway();
 }
 
 void EndpointQualityMonitor::onPing(const IcmpPinger::Target& target, int32_t rttMs) {
-  for (PingedHost* host : {&m_gateway, &m_server}) {
+  for (PingedHost* host : {&m_gateway, &m_publicAddress}) {
     if (target.address == host->address) host->worstRttMs = std::max(host->worstRttMs, rttMs);
   }
 }
 
 // --- Evaluation
-// ------------------------------------------------------------------------------------------------
 
 void EndpointQualityMonitor::onCountersReported() {
   m_maxReportedCpu = {};
   m_gateway.worstRttMs = 0;
-  m_server.worstRttMs = 0;
+  m_publicAddress.worstRttMs = 0;
   m_longestCommandWaitMs = 0;
   m_longestCallbackWaitMs = 0;
+  m_encoderMs = 0;
+  m_decoderMs = 0;
   writeCounters();
 }
 
-void EndpointQualityMonitor::evaluate(uint32_t elapsedMs, uint32_t timerJitterMs) {
+void EndpointQualityMonitor::evaluate(uint32_t timerJitterMs) {
   const host::CpuMeter::Load cpu = m_cpuMeter.read();
   for (host::CpuMeter::Load* highest : {&m_maxCpu, &m_maxReportedCpu}) {
     highest->process = std::max(highest->process, cpu.process);
     highest->system = std::max(highest->system, cpu.system);
   }
-  measureCodecs(elapsedMs);
+  measureCodecs();
   log(kLogDebug, "[ep] sdk audio tx/rx time %d/%d video tx/rx time %d/%d ms/50 frames, total %d ms",
       audioSent.msPer50(), audioReceived.msPer50(), videoSent.msPer50(), videoReceived.msPer50(),
       audioSent.totalMs + audioReceived.totalMs + videoSent.totalMs + videoReceived.totalMs);
@@ -125,7 +126,7 @@ void EndpointQualityMonitor::evaluate(uint32_t elapsedMs, uint32_t timerJitterMs
   gradeThroughput(commands, callbacks, timerJitterMs);
 }
 
-void EndpointQualityMonitor::measureCodecs(uint32_t) {
+void EndpointQualityMonitor::measureCodecs() {
   MediaEngineControl* media = m_context.mediaEngine();
   media::ChatEngineEventData events;
   if (!media || media->getEngineEvents(events)) return;
@@ -146,7 +147,7 @@ void EndpointQualityMonitor::writeCounters() {
   counters[kAppCpuSlot] = m_maxReportedCpu.process / 100;
   counters[kTotalCpuSlot] = m_maxReportedCpu.system / 100;
   counters[kGatewayRttSlot] = m_gateway.worstRttMs;
-  counters[kServerRttSlot] = m_server.worstRttMs;
+  counters[kPublicAddressRttSlot] = m_publicAddress.worstRttMs;
   counters[kCommandWaitSlot] = static_cast<int32_t>(m_longestCommandWaitMs);
   counters[kCallbackWaitSlot] = static_cast<int32_t>(m_longestCallbackWaitMs);
   counters[kEncoderSlot] = static_cast<int32_t>(m_encoderMs);

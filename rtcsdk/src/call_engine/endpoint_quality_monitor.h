@@ -27,13 +27,13 @@ struct PacketTimes {
   uint32_t msPer50() const { return packets ? totalMs * 50 / packets : 0; }
 };
 
-// Watches this side of a call: the way to the gateway and to the next server, the processor, and how long
-// packets and events wait inside the SDK. The call's statistics drive it.
+// Watches this side of a call: the way to the gateway and to our own public address, the processor, and how
+// long packets and events wait inside the SDK. The call's statistics drive it.
 class EndpointQualityMonitor : public SlotOwner {
  public:
   explicit EndpointQualityMonitor(CallContext& context);
 
-  void evaluate(uint32_t elapsedMs, uint32_t timerJitterMs);
+  void evaluate(uint32_t timerJitterMs);
 
   // In 0.01 %: the highest since the last summary.
   int32_t appCpu() const { return m_maxCpu.process; }
@@ -57,14 +57,14 @@ class EndpointQualityMonitor : public SlotOwner {
   void pingGateway();
   void onPing(const IcmpPinger::Target& target, int32_t rttMs);
   bool isCellular() const;
-  void measureCodecs(uint32_t elapsedMs);
+  void measureCodecs();
   void writeCounters();
   void gradeThroughput(const QueueStats& commands, const QueueStats& callbacks, uint32_t timerJitterMs);
 
   CallContext& m_context;
   IcmpPinger m_pinger;
   PingedHost m_gateway;
-  PingedHost m_server;
+  PingedHost m_publicAddress;
   host::CpuMeter m_cpuMeter;
   host::CpuMeter::Load m_maxCpu;          // since the last summary
   host::CpuMeter::Load m_maxReportedCpu;  // since the last counter report

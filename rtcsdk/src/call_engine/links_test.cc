@@ -214,20 +214,26 @@ TEST_F(LinksTest, AServerThatNobodyReachesIsTriedAndThenTheNext) {
 }
 
 TEST_F(LinksTest, ACallThatAServerEndsComesBackWithANewKey) {
+  struct Renewal {
+    uint32_t afterMs;
+    const char *key, *ticket;
+  };
   join();
-  VosLoginResponse end;
-  end.result = VosLoginResponse::kAborted;
-  relay.send(end);
-  run(9000);
-  EXPECT_FALSE(call().isJoined());
-  EXPECT_EQ(relay.count<VosLoginRequest>(), 1u);
-  EXPECT_EQ(directory.count<VocsCreateChannelRequest>(), 1u);
+  for (const Renewal& renewal : {Renewal{500, "second key", "ticket 2"}, {9000, "third key", "ticket 3"}}) {
+    const size_t logins = relay.count<VosLoginRequest>();
+    VosLoginResponse end;
+    end.result = VosLoginResponse::kAborted;
+    relay.send(end);
+    run(renewal.afterMs);
+    EXPECT_FALSE(call().isJoined());
+    EXPECT_EQ(relay.count<VosLoginRequest>(), logins);
 
-  context->parameterRegistry().setParameters(R"({"rtc.renew_channel_key": "new key"})", true, true);
-  run(50);
-  EXPECT_TRUE(call().isJoined());
-  EXPECT_EQ(directory.last<VocsCreateChannelRequest>().key, "new key");
-  EXPECT_EQ(relay.last<VosLoginRequest>().ticket, "ticket 2");
+    call().parameters().network.renewChannelKey.set(renewal.key);
+    run(50);
+    EXPECT_TRUE(call().isJoined());
+    EXPECT_EQ(directory.last<VocsCreateChannelRequest>().key, renewal.key);
+    EXPECT_EQ(relay.last<VosLoginRequest>().ticket, renewal.ticket);
+  }
 }
 
 TEST_F(LinksTest, OfTwoLinksEachMayEnd) {

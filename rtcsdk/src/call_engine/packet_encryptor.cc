@@ -41,28 +41,33 @@ void setPayload(LinkPacket& packet, const uint8_t* bytes, size_t size) {
 
 std::unique_ptr<PacketEncryptor> PacketEncryptor::create(CallContext& context) {
   const SessionParameters& settings = context.parameters().session;
+  if (settings.encryptionMasterKey.empty()) return nullptr;
   const PluginManager* plugins = context.engineContext().pluginManager();
   const PluginEncryption* plugin = plugins ? plugins->encryption() : nullptr;
-  if (settings.encryptionMasterKey.empty() || !plugin) return nullptr;
-
   const std::string& mode = settings.encryptionMode();
-  PluginEncryption::Key key = plugin->generateKeyAndIv(
-      mode.empty() ? "aes-128-xts" : mode.c_str(),
-      context.engineContext().appId() + context.session().channelName + settings.encryptionMasterKey());
-  if (!key.cipher) return nullptr;
-  return std::unique_ptr<PacketEncryptor>(new PacketEncryptor(context, *plugin, std::move(key)));
+  PluginEncryption::Key key;
+  if (plugin) {
+    key = plugin->generateKeyAndIv(
+        mode.empty() ? "aes-128-xts" : mode.c_str(),
+        context.engineContext().appId() + context.session().channelName + settings.encryptionMasterKey());
+  }
+  return std::unique_ptr<PacketEncryptor>(new PacketEncryptor(context, plugin, key));
 }
 
-PacketEncryptor::PacketEncryptor(CallContext& context, const PluginEncryption& plugin,
-                                 PluginEncryption::Key key)
-    : m_plugin(plugin),
-      m_key(std::move(key)),
-      m_audioEncryption(plugin),
-      m_audioDecryption(plugin),
-      m_videoEncryption(plugin),
-      m_videoDecryption(plugin),
+PacketEncryptor::PacketEncryptor(CallContext& context, const PluginEncryption* plugin,
+                                 const PluginEncryption::Key& key)
+    : m_hasCipher(key.cipher != nullptr),
       m_errors(context.engineContext().networkEngine().eventBase(), EventPriority::kAudioTask,
-               [&context](int& error) { context.engineContext().eventNotifier().onError(error, nullptr); }) {}
+               [&context](int& error) { context.engineContext().eventNotifier().onError(error, nullptr); }) {
+  if (!m_hasCipher) return;
+  using Direction = PluginEncryption::Direction;
+  for (Path* path : {&m_audioEncryption, &m_videoEncryption}) {
+    path->cipher = plugin->createCipher(key, Direction::kEncrypt);
+  }
+  for (Path* path : {&m_audioDecryption, &m_videoDecryption}) {
+    path->cipher = plugin->createCipher(key, Direction::kDecrypt);
+  }
+}
 
 int PacketEncryptor::processAudio(AudioLinkPacket& packet) {
   if (!packet.kind) return 0;
@@ -75,6 +80,7 @@ int PacketEncryptor::processVideo(VideoLinkPacket& packet) {
 
 int PacketEncryptor::process(LinkPacket& packet, Path& encryption, HookCounters& outgoing, Path& decryption,
                              HookCounters& incoming) {
+  if (!m_hasCipher) return 1;
   const bool isReceived = isIncoming(packet);
   const uint64_t startMs = isReceived ? steadyMs() : packet.createTimeMs;
   const bool ok = isReceived ? decrypt(packet, decryption) : encrypt(packet, encryption);
@@ -93,7 +99,7 @@ bool PacketEncryptor::encrypt(LinkPacket& packet, Path& path) const {
 
   const size_t padded = (length + kBlockSize - 1) / kBlockSize * kBlockSize;
   packet.payload.resize(padded);
-  const size_t written = m_plugin.encrypt(path.context, m_key, bytesOf(packet.payload), header + kHeaderSize);
+  const size_t written = path.cipher.process(bytesOf(packet.payload), header + kHeaderSize);
   if (written != padded || !written) {
     log(kLogError, "packet encrypt error: roundup_length/encrypt_length: %d/%d", static_cast<int>(padded),
         static_cast<int>(written));
@@ -125,7 +131,7 @@ bool PacketEncryptor::decrypt(LinkPacket& packet, Path& path) {
     reportFailure(packet);
     return false;
   }
-  const size_t written = m_plugin.decrypt(path.context, m_key, ciphertext, path.buffer.data());
+  const size_t written = path.cipher.process(ciphertext, path.buffer.data());
   if (written != ciphertext.size()) {
     if (reportFailure(packet)) {
       log(kLogInfo, "packet decrypt error: len0/len1: %d %d", static_cast<int>(ciphertext.size()),

@@ -22,7 +22,8 @@ class CallContext;
 // Each medium and direction is worked on by a thread of its own.
 class PacketEncryptor : public PacketHook {
  public:
-  // Null without a secret, a crypto library or a cipher.
+  // Null when the call has no secret. Without a crypto library or a cipher no media passes: what was to be
+  // encrypted never leaves in clear.
   static std::unique_ptr<PacketEncryptor> create(CallContext& context);
 
   // The server's clock against the steady one: packets carry the server's time.
@@ -38,13 +39,11 @@ class PacketEncryptor : public PacketHook {
 
   // What one thread works with.
   struct Path {
-    explicit Path(const PluginEncryption& plugin) : context(plugin.createContext()) {}
-
-    PluginEncryption::Context context;
+    PluginEncryption::Cipher cipher;
     std::array<uint8_t, kBufferSize> buffer{};
   };
 
-  PacketEncryptor(CallContext& context, const PluginEncryption& plugin, PluginEncryption::Key key);
+  PacketEncryptor(CallContext& context, const PluginEncryption* plugin, const PluginEncryption::Key& key);
 
   int process(LinkPacket& packet, Path& encryption, HookCounters& outgoing, Path& decryption,
               HookCounters& incoming);
@@ -54,8 +53,7 @@ class PacketEncryptor : public PacketHook {
   bool reportFailure(const LinkPacket& packet);
   uint32_t serverSeconds(uint64_t localMs) const;
 
-  const PluginEncryption& m_plugin;
-  const PluginEncryption::Key m_key;
+  const bool m_hasCipher;
   Path m_audioEncryption;
   Path m_audioDecryption;
   Path m_videoEncryption;

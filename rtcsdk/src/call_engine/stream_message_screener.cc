@@ -20,7 +20,8 @@ constexpr int kErrorMessagesLost = 117;
 
 }  // namespace
 
-StreamMessageScreener::Verdict StreamMessageScreener::onDataPacket(const StreamLinkPacket& packet, Way way) {
+StreamMessageScreener::Verdict StreamMessageScreener::onDataPacket(const StreamLinkPacket& packet,
+                                                                   bool isResent) {
   const uint32_t seq = packet.streamSeq;
   if (m_seen.contains(seq)) return Verdict::kDone;
   if (m_lastSeq && (seq <= m_lastSeq || seq - m_lastSeq > kMaxLead)) return Verdict::kDone;
@@ -43,9 +44,7 @@ StreamMessageScreener::Verdict StreamMessageScreener::onDataPacket(const StreamL
   }
 
   log(kLogDebug, "abort data packet %u last %u", seq, m_lastSeq);
-  if (way == Way::kServer) {
-    extendTo(seq, seq, packet.receiveTimeMs);
-  }
+  if (!isResent) extendTo(seq, seq, packet.receiveTimeMs);
   if (packet.payload.empty()) {
     endStream();
   } else {
@@ -65,7 +64,7 @@ void StreamMessageScreener::onSyncSeq(uint32_t lastSeq) {
 void StreamMessageScreener::extendTo(uint32_t seq, uint32_t firstHere, uint64_t nowMs) {
   if (!m_highestSeq) m_highestSeq = seq;
   if (m_highestSeq >= seq) return;
-  if (seq - (m_highestSeq + 1) > kMaxGap) {
+  if (seq - (m_highestSeq + 1) > kMaxGap || m_missing.size() > kMaxLead) {
     log(kLogError, "bug!!! detect packet error. previous %u now %u %llu", m_highestSeq, seq,
         static_cast<unsigned long long>(nowMs));
     return;
@@ -160,6 +159,8 @@ void StreamMessageScreener::deliverHeldInOrder() {
 
 void StreamMessageScreener::endStream() {
   reportLoss(m_missing.size(), m_held.size());
+  m_missing.clear();
+  m_requests.clear();
   for (const auto& [seq, packet] : std::exchange(m_held, {})) {
     log(kLogDebug, "end stream to send cached data packet %u last %u", seq, m_lastSeq);
     deliver(packet);

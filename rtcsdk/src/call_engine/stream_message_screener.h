@@ -15,14 +15,14 @@ class CallContext;
 // missing so that it can be asked for again, and gives up on it after a while.
 class StreamMessageScreener {
  public:
-  enum class Way { kServer, kDirect };
   enum class Verdict { kDeliver, kDone };
 
   StreamMessageScreener(CallContext& context, uint32_t uid, uint16_t streamId)
       : m_context(context), m_uid(uid), m_streamId(streamId) {}
 
-  // kDeliver leaves the delivery of this message to the caller.
-  Verdict onDataPacket(const StreamLinkPacket& packet, Way way);
+  // kDeliver leaves the delivery of this message to the caller. One that was sent again tells of no further
+  // gaps.
+  Verdict onDataPacket(const StreamLinkPacket& packet, bool isResent);
   // The sender tells the number of its last message.
   void onSyncSeq(uint32_t lastSeq);
 

@@ -117,7 +117,6 @@ void VideoStream::requestMissing() {
 }
 
 // --- Play-out delay
-// --------------------------------------------------------------------------------------------
 
 void VideoStream::adjustDelay() {
   const uint32_t expected = m_lost + m_received;

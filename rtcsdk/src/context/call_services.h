@@ -93,10 +93,11 @@ class PacketProcessor {
   virtual int processVideo(VideoLinkPacket& packet) = 0;
 };
 
-// Sums over one remote user's audio, from the media engine's jitter statistics.
+// How one remote user's audio was received: figures from the media engine's jitter statistics, and the time that
+// they cover.
 struct RemoteAudioStat {
   uint16_t fields[6];
-  uint32_t delay;
+  uint32_t periodMs;
 };
 
 // The hub of one call or echo test.

@@ -29,6 +29,8 @@ bool isRetained(std::string_view key) {
   return key == "che.audio.volume_indication" || key == "che.audio.recap.interval";
 }
 
+void runTask(const std::function<void()>& task) { task(); }
+
 // What the application can do nothing about.
 bool isWarning(int code) {
   constexpr int kWarnings[] = {kWarningPlayout,          kWarningRecording,          kErrorRecordedSilence,
@@ -49,9 +51,13 @@ void ChatEngineWrapper::SendGap::measure(uint64_t nowMs) {
 }
 
 // --- The engine
-// ------------------------------------------------------------------------------------------------
 
-ChatEngineWrapper::ChatEngineWrapper(CallContext& context) : m_context(context) {
+ChatEngineWrapper::ChatEngineWrapper(CallContext& context)
+    : m_context(context),
+      m_audioQueue(context.engineContext().networkEngine().eventBase(), EventPriority::kAudioTask, runTask,
+                   kMaxTasks),
+      m_videoQueue(context.engineContext().networkEngine().eventBase(), EventPriority::kVideoTask, runTask,
+                   kMaxTasks) {
   RtcContext& engine = context.engineContext();
   engine.parameterRegistry().registerPrefixHandler(kParameterPrefix, this);
   connectSignals();
@@ -89,12 +95,7 @@ int ChatEngineWrapper::load() {
   if (m_chatEngine->init(this)) return -kErrorFailed;
   registerAudioEngine();
   if (m_context.parameters().video.enabled()) initVideo();
-  RtcContext& engine = m_context.engineContext();
-  if (m_audioEngine || m_videoEngine) {
-    m_audioQueue = std::make_unique<TaskQueue>(
-        engine.networkEngine().eventBase(), EventPriority::kAudioTask, [](Task& task) { task(); }, kMaxTasks);
-  }
-  engine.parameterRegistry().replay(kParameterPrefix);
+  m_context.engineContext().parameterRegistry().replay(kParameterPrefix);
   log(kLogInfo, "[che] chat engine initialized");
   return 0;
 }
@@ -106,7 +107,8 @@ int ChatEngineWrapper::createEngine() {
     return -kErrorNotInitialized;
   }
   const std::string profile = m_context.engineContext().getChatEngineProfile().toString();
-  log(kLogInfo, "[che] create chat engine, profile:%zu bytes", profile.size());
+  log(kLogInfo, "[che] create chat engine, ctx:%p profile:%p", static_cast<void*>(nullptr),
+      profile.empty() ? nullptr : static_cast<const void*>(profile.c_str()));
   m_chatEngine.reset(createChatEngine(profile.c_str()));
   if (!m_chatEngine) return -kErrorNotInitialized;
   m_isSingleBroadcaster = !m_context.isLiveAudience();
@@ -137,7 +139,6 @@ int ChatEngineWrapper::getEngineEvents(media::ChatEngineEventData& events) {
 }
 
 // --- The call
-// --------------------------------------------------------------------------------------------------
 
 bool ChatEngineWrapper::isCalling() {
   const bool calling = m_chatEngine && m_chatEngine->isCalling();
@@ -177,20 +178,19 @@ int ChatEngineWrapper::startCall() {
   log(kLogInfo, "[che] start call begins");
   m_audioGap.restart(beginMs);
   m_videoGap.restart(beginMs);
-  if (m_context.isPacketProcessingNeeded()) {
-    log(kLogDebug, "packet encryption is ON");
-    startWorker(m_audioWorker, "RtcAudioThread");
-  }
+  sendVideo(true);
   int result = m_chatEngine->startCall();
   if (result) {
     notifier.onError(kErrorStartCall, "start call error");
   } else {
+    if (m_context.isPacketProcessingNeeded()) {
+      log(kLogDebug, "packet encryption is ON");
+      startWorker(m_audioWorker, "RtcAudioThread");
+    }
     notifier.onMediaEngineEvent(kCallStarted, "start call success");
-    if (m_videoEngine && m_context.parameters().video.enabled()) result = startLocalVideo();
-  }
-  if (!result) {
     m_callTimer =
         m_context.engineContext().networkEngine().createTimer([this] { onCallTimer(); }, kCallTimerMs, true);
+    if (m_videoEngine && m_context.parameters().video.enabled()) result = startLocalVideo();
   }
   log(kLogInfo, "[che] start call returns %d, elapsed %d", result, static_cast<int>(steadyMs() - beginMs));
   return result;
@@ -198,6 +198,7 @@ int ChatEngineWrapper::startCall() {
 
 // With a preview the local camera stays on.
 void ChatEngineWrapper::onLeaveChannel() {
+  sendVideo(false);
   if (m_context.parameters().video.preview()) {
     if (m_videoEngine && m_chatEngine)
       m_chatEngine->setBoolParameter("che.video.peer.stop_all_renders", true);
@@ -225,9 +226,7 @@ void ChatEngineWrapper::onCallTimer() {
   if (m_context.isJoined()) {
     const bool isStalled = steadyMs() - m_audioGap.lastMs() > kStallMs;
     if (isStalled && !m_context.parameters().audio.muteMe()) {
-      const ICallManager* call = m_context.callManager();
-      const std::span<int32_t> counters =
-          call ? m_context.callManager()->reportCounters() : std::span<int32_t>();
+      const std::span<int32_t> counters = reportCounters();
       if (kAudioStallSlot < counters.size()) ++counters[kAudioStallSlot];
     }
     updateSingleBroadcaster();
@@ -260,7 +259,6 @@ void ChatEngineWrapper::onPeerOffline(uint32_t uid) {
 }
 
 // --- Mode and voice settings
-// -----------------------------------------------------------------------------------
 
 void ChatEngineWrapper::updateSingleBroadcaster() {
   const IPeerManager* peers = m_context.peerManager();
@@ -348,14 +346,17 @@ int ChatEngineWrapper::muteLocalAudio(bool mute) {
   return m_chatEngine ? m_chatEngine->setBoolParameter("che.audio.mute_me", mute) : -kErrorNotInitialized;
 }
 
-void ChatEngineWrapper::setReportCounter(size_t slot, int32_t value) {
+std::span<int32_t> ChatEngineWrapper::reportCounters() const {
   ICallManager* call = m_context.callManager();
-  const std::span<int32_t> counters = call ? call->reportCounters() : std::span<int32_t>();
+  return call ? call->reportCounters() : std::span<int32_t>();
+}
+
+void ChatEngineWrapper::setReportCounter(size_t slot, int32_t value) {
+  const std::span<int32_t> counters = reportCounters();
   if (slot < counters.size()) counters[slot] = value;
 }
 
 // --- "che." parameters
-// -----------------------------------------------------------------------------------------
 
 int ChatEngineWrapper::setParameter(const char* key, const JsonValue& value) {
   if (!m_chatEngine) return -kErrorNotInitialized;
@@ -383,7 +384,6 @@ int ChatEngineWrapper::getParameter(const char* key, const char* arguments, Json
 }
 
 // --- What the media engine tells
-// -------------------------------------------------------------------------------
 
 void ChatEngineWrapper::onEvent(int code) {
   m_context.engineContext().eventNotifier().onChatEngineEvent(code);
@@ -394,14 +394,9 @@ void ChatEngineWrapper::onError(int code) { reportCode(code, !isWarning(code)); 
 void ChatEngineWrapper::onWarning(int code) { reportCode(code, false); }
 
 void ChatEngineWrapper::reportCode(int code, bool isError) {
-  const auto report = [&notifier = m_context.engineContext().eventNotifier(), code, isError] {
+  m_audioQueue.push([&notifier = m_context.engineContext().eventNotifier(), code, isError] {
     isError ? notifier.onError(code, nullptr) : notifier.onWarning(code, nullptr);
-  };
-  if (m_audioQueue) {
-    m_audioQueue->push(report);
-  } else {
-    report();
-  }
+  });
 }
 
 void ChatEngineWrapper::onDeviceStateChange(const char* deviceId, int deviceType, int state) {

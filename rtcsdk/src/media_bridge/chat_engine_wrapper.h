@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <span>
 #include <string>
 
 #include "common/async_queue.h"
@@ -92,14 +94,16 @@ class ChatEngineWrapper final : public MediaEngineControl,
   void updateSingleBroadcaster();
   int engineMode() const;
   int applyAudioSettings();
+  // Empty outside a call that is reported.
+  std::span<int32_t> reportCounters() const;
   void setReportCounter(size_t slot, int32_t value);
   void reportCode(int code, bool isError);
 
   // --- Packets and reports (chat_engine_wrapper_packets.cc)
-  void post(const std::unique_ptr<TaskQueue>& queue, Task task);
+  void sendVideo(bool on);
   PacketProcessor* packetProcessor() const;
   void startWorker(std::unique_ptr<AsyncTaskWorker>& worker, const char* name);
-  void stopWorker(std::unique_ptr<AsyncTaskWorker>& worker, const std::unique_ptr<TaskQueue>& queue);
+  void stopWorker(std::unique_ptr<AsyncTaskWorker>& worker, TaskQueue& queue);
   int playAudio(const AudioLinkPacket& packet);
   int playVideo(const VideoLinkPacket& packet);
   void reportAudio(uint32_t uid, const media::JitterStatistics& statistics, uint64_t timeMs);
@@ -109,6 +113,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
 
   // --- Video (chat_engine_wrapper_video.cc)
   int initVideo();
+  void makeVideoEngine();
   int enableVideo();
   int startLocalVideo();
   int startCapture();
@@ -150,8 +155,8 @@ class ChatEngineWrapper final : public MediaEngineControl,
   static constexpr int kUnknownMode = -1;
 
   CallContext& m_context;
-  std::unique_ptr<TaskQueue> m_audioQueue;  // from the media engine's threads to the engine thread
-  std::unique_ptr<TaskQueue> m_videoQueue;
+  TaskQueue m_audioQueue;  // from the media engine's threads to the engine thread
+  TaskQueue m_videoQueue;
   std::unique_ptr<Timer> m_callTimer;
   // Received packets pass the packet processor on threads of their own; null while there is none.
   std::unique_ptr<AsyncTaskWorker> m_audioWorker;
@@ -162,6 +167,9 @@ class ChatEngineWrapper final : public MediaEngineControl,
   SendGap m_audioGap;
   SendGap m_videoGap;
   std::atomic<uint16_t> m_videoSequence = 0;
+  // With a preview the camera goes on after the call, but the call's packet processor doesn't.
+  std::mutex m_sendVideoLock;
+  bool m_sendsVideo = false;
   std::atomic<uint64_t> m_localVideoStartMs = 0;
   int m_videoCodec = kNoVideoCodec;
   bool m_isSingleBroadcaster = true;

@@ -17,6 +17,12 @@ enum CounterSlot : size_t { kAudioGapSlot = 24, kVideoGapSlot = 25 };
 
 std::string bytes(const void* data, size_t length) { return {static_cast<const char*>(data), length}; }
 
+// From here on the receivers reckon how long the packet was on its way.
+void stamp(LinkPacket& packet) {
+  packet.createTimeMs = steadyMs();
+  packet.senderClock = static_cast<uint16_t>(packet.createTimeMs);
+}
+
 media::IVideoListener::PacketInfo packetInfo(const VideoLinkPacket& packet) {
   return {.data = packet.payload.data(),
           .length = static_cast<uint16_t>(packet.payload.size()),
@@ -32,8 +38,9 @@ media::IVideoListener::PacketInfo packetInfo(const VideoLinkPacket& packet) {
 
 }  // namespace
 
-void ChatEngineWrapper::post(const std::unique_ptr<TaskQueue>& queue, Task task) {
-  if (queue) queue->push(std::move(task));
+void ChatEngineWrapper::sendVideo(bool on) {
+  const std::lock_guard lock(m_sendVideoLock);
+  m_sendsVideo = on;
 }
 
 PacketProcessor* ChatEngineWrapper::packetProcessor() const {
@@ -49,14 +56,12 @@ void ChatEngineWrapper::startWorker(std::unique_ptr<AsyncTaskWorker>& worker, co
   }
 }
 
-void ChatEngineWrapper::stopWorker(std::unique_ptr<AsyncTaskWorker>& worker,
-                                   const std::unique_ptr<TaskQueue>& queue) {
-  if (queue) queue->discard();
+void ChatEngineWrapper::stopWorker(std::unique_ptr<AsyncTaskWorker>& worker, TaskQueue& queue) {
+  queue.discard();
   worker.reset();
 }
 
 // --- Out
-// -------------------------------------------------------------------------------------------------------
 
 int ChatEngineWrapper::sendPacket(const void* payload, uint16_t length, uint32_t payloadType, int kind,
                                   uint32_t timestamp, uint16_t sequence) {
@@ -66,7 +71,6 @@ int ChatEngineWrapper::sendPacket(const void* payload, uint16_t length, uint32_t
   if (!payload || !length) return 0;
   const auto packet = std::make_shared<AudioLinkPacket>();
   packet->seq = sequence;
-  packet->senderClock = static_cast<uint16_t>(now);
   packet->createTimeMs = now;
   packet->length = length;
   packet->payload = bytes(payload, length);
@@ -75,7 +79,8 @@ int ChatEngineWrapper::sendPacket(const void* payload, uint16_t length, uint32_t
   packet->payloadType = static_cast<uint8_t>(payloadType);
   PacketProcessor* processor = packetProcessor();
   if (processor && processor->processAudio(*packet)) return 0;
-  post(m_audioQueue, [this, packet] {
+  m_audioQueue.push([this, packet] {
+    stamp(*packet);
     if (ICallManager* call = m_context.callManager()) call->sendAudioPacket(*packet);
   });
   return 0;
@@ -83,12 +88,12 @@ int ChatEngineWrapper::sendPacket(const void* payload, uint16_t length, uint32_t
 
 int ChatEngineWrapper::sendVideoPacket(const PacketInfo& info) {
   if (!info.data || !info.length) return 0;
-  if (!m_context.isJoined() || !m_videoQueue) return -kErrorNotReady;
+  const std::lock_guard lock(m_sendVideoLock);
+  if (!m_sendsVideo || !m_context.isJoined()) return -kErrorNotReady;
   const uint64_t now = steadyMs();
   m_videoGap.measure(now);
   const auto packet = std::make_shared<VideoLinkPacket>();
   packet->seq = m_videoSequence++;
-  packet->senderClock = static_cast<uint16_t>(now);
   packet->createTimeMs = now;
   packet->payload = bytes(info.data, info.length);
   packet->frameTimestamp = info.frameTimestamp & 0xffffff;
@@ -101,27 +106,27 @@ int ChatEngineWrapper::sendVideoPacket(const PacketInfo& info) {
   packet->last = static_cast<uint8_t>(info.last);
   PacketProcessor* processor = packetProcessor();
   if (processor && processor->processVideo(*packet)) return 0;
-  post(m_videoQueue, [this, packet] {
+  m_videoQueue.push([this, packet] {
+    stamp(*packet);
     if (ICallManager* call = m_context.callManager()) call->sendVideoPacket(*packet);
   });
   return 0;
 }
 
 int ChatEngineWrapper::sendVideoRtcpPacket(uint32_t uid, const void* data, uint16_t length, bool toServer) {
-  if (!m_context.isJoined() || !m_videoQueue) return -kErrorNotReady;
+  if (!m_context.isJoined()) return -kErrorNotReady;
   PeerEngineMessage message;
   message.target = uid;
   message.message = {static_cast<const char*>(data), length};
   Packer packer;
   const std::span<const uint8_t> packed = message.pack(packer);
-  post(m_videoQueue, [this, toServer, text = bytes(packed.data(), packed.size())] {
+  m_videoQueue.push([this, toServer, text = bytes(packed.data(), packed.size())] {
     if (ICallManager* call = m_context.callManager()) call->sendEngineMessage(text, toServer);
   });
   return length;
 }
 
 // --- In
-// --------------------------------------------------------------------------------------------------------
 
 int ChatEngineWrapper::playAudio(const AudioLinkPacket& packet) {
   return m_audioEngine->receiveNetPacket(packet.uid, packet.payload.data(),
@@ -178,12 +183,11 @@ int ChatEngineWrapper::onEngineMessage(uint32_t uid, std::string& message, bool 
 }
 
 // --- Reports
-// ---------------------------------------------------------------------------------------------------
 
 int ChatEngineWrapper::onJitterStatistics(int32_t uid, const media::JitterStatistics& statistics) {
   if (!m_context.isJoined()) return -kErrorNotReady;
   if (!statistics.maxBufferMs) return 0;
-  post(m_audioQueue, [this, uid, statistics, now = wallClockMs()] {
+  m_audioQueue.push([this, uid, statistics, now = wallClockMs()] {
     reportAudio(static_cast<uint32_t>(uid), statistics, now);
   });
   return 0;
@@ -208,6 +212,8 @@ void ChatEngineWrapper::reportAudio(uint32_t uid, const media::JitterStatistics&
     report.bufferDelayMs = static_cast<uint16_t>(statistics.maxBufferMs);
     report.lostPercent = statistics.lostFrames;
     report.longestLossBurst = static_cast<uint16_t>(statistics.longestLossBurst);
+    report.longLossBursts = statistics.longLossBursts;
+    report.longLossBurstsMs = static_cast<int16_t>(statistics.longLossBurstsMs);
     m_context.signals().audioStats(report);
   }
   if (ICallManager* call = m_context.callManager()) {
@@ -267,7 +273,7 @@ void ChatEngineWrapper::onVideoStat(const LocalVideoStat& local, const RemoteVid
                                .height = static_cast<uint16_t>(values[kHeight]),
                                .raw = remotes[i]});
   }
-  post(m_audioQueue, [this, report] { reportVideo(report); });
+  m_audioQueue.push([this, report] { reportVideo(report); });
 }
 
 void ChatEngineWrapper::reportVideo(const std::shared_ptr<VideoStatsReport>& report) {
@@ -283,11 +289,9 @@ void ChatEngineWrapper::reportVideo(const std::shared_ptr<VideoStatsReport>& rep
 }
 
 void ChatEngineWrapper::collectSendStats(QueueStats& stats) {
-  for (const auto* queue : {&m_audioQueue, &m_videoQueue}) {
-    if (*queue) stats += (*queue)->takeStats();
-  }
-  const ICallManager* call = m_context.callManager();
-  if (!call || m_context.callManager()->reportCounters().empty()) return;
+  stats += m_audioQueue.takeStats();
+  stats += m_videoQueue.takeStats();
+  if (reportCounters().empty()) return;
   setReportCounter(kAudioGapSlot, static_cast<int32_t>(m_audioGap.takeLongest()));
   if (m_context.parameters().video.enabled()) {
     setReportCounter(kVideoGapSlot, static_cast<int32_t>(m_videoGap.takeLongest()));
@@ -301,11 +305,10 @@ void ChatEngineWrapper::collectReceiveStats(QueueStats& stats) {
 }
 
 // --- First pictures
-// --------------------------------------------------------------------------------------------
 
 void ChatEngineWrapper::onRemoteFirstFrameDrawed(int, uint32_t uid, int width, int height) {
   if (!m_context.isJoined()) return;
-  post(m_audioQueue, [this, uid, width, height] {
+  m_audioQueue.push([this, uid, width, height] {
     if (!m_context.peerManager() || !m_context.peerManager()->hasPeer(uid)) return;
     const auto elapsedMs = static_cast<int>(steadyMs() - m_context.session().joinTimeMs);
     m_context.signals().firstVideoFrame(false, uid, width, height, elapsedMs);
@@ -313,7 +316,7 @@ void ChatEngineWrapper::onRemoteFirstFrameDrawed(int, uint32_t uid, int width, i
 }
 
 void ChatEngineWrapper::onLocalFirstFrameDrawed(int width, int height) {
-  post(m_audioQueue, [this, width, height] {
+  m_audioQueue.push([this, width, height] {
     const auto elapsedMs = static_cast<int>(steadyMs() - m_localVideoStartMs);
     m_context.signals().firstVideoFrame(true, 0, width, height, elapsedMs);
   });
@@ -321,7 +324,7 @@ void ChatEngineWrapper::onLocalFirstFrameDrawed(int width, int height) {
 
 void ChatEngineWrapper::onRemoteFirstFrameDecoded(uint32_t uid, int width, int height) {
   if (!m_context.isJoined()) return;
-  post(m_audioQueue, [this, uid, width, height] {
+  m_audioQueue.push([this, uid, width, height] {
     if (!m_context.peerManager() || !m_context.peerManager()->hasPeer(uid)) return;
     const auto elapsedMs = static_cast<int>(steadyMs() - m_context.session().joinTimeMs);
     m_context.signals().firstRemoteVideoDecoded(uid, width, height, elapsedMs);
@@ -340,7 +343,7 @@ void ChatEngineWrapper::onVideoViewSizeChanged(int uid, int width, int height) {
 
 void ChatEngineWrapper::switchVideoStream(uint32_t uid, media::VideoStreamType type) {
   if (type > media::kMediumStream || !m_context.isJoined()) return;
-  post(m_audioQueue, [this, uid, type] { m_context.switchRemoteVideoStream(uid, type); });
+  m_audioQueue.push([this, uid, type] { m_context.switchRemoteVideoStream(uid, type); });
 }
 
 }  // namespace vocta::rtc

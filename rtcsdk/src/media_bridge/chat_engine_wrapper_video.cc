@@ -13,7 +13,6 @@
 namespace vocta::rtc {
 namespace {
 
-constexpr size_t kMaxTasks = 1000;
 constexpr int kErrorCameraPermission = 1501;
 
 enum EngineEvent { kCameraStarted = 1005, kVideoStopped = 1007 };
@@ -28,29 +27,28 @@ constexpr VideoCodec kVideoCodecs[] = {{"vp8", 0}, {"h264", 1}, {"evp", 6}, {"de
 
 int ChatEngineWrapper::initVideo() {
   if (m_videoEngine) return 0;
-  RtcContext& engine = m_context.engineContext();
-  int error = -kErrorNotInitialized;
-  if (m_chatEngine) {
-    error = -kErrorFailed;
-    if (m_chatEngine->initVideo()) {
-      log(kLogError, "failed to initialize chat engine video engine");
-    } else {
-      // Video may have made the media engine replace its voice engine.
-      registerAudioEngine();
-      m_videoEngine = m_chatEngine->getVideoEngine();
-    }
-  }
+  if (m_chatEngine) makeVideoEngine();
   if (!m_videoEngine) {
-    engine.eventNotifier().onWarning(kErrorInitVideo, nullptr);
-    return error;
+    m_context.engineContext().eventNotifier().onWarning(kErrorInitVideo, nullptr);
+    return m_chatEngine ? -kErrorFailed : -kErrorNotInitialized;
   }
   m_videoEngine->setListener(this);
   m_videoSequence = 0;
   applyVideoProfile();
-  m_videoQueue = std::make_unique<TaskQueue>(
-      engine.networkEngine().eventBase(), EventPriority::kVideoTask, [](Task& task) { task(); }, kMaxTasks);
-  engine.parameterRegistry().replay("che.");
+  m_context.engineContext().parameterRegistry().replay("che.");
   return 0;
+}
+
+// The media engine may replace its voice engine meanwhile: nobody may use the old one.
+void ChatEngineWrapper::makeVideoEngine() {
+  const bool hadWorker = std::exchange(m_audioWorker, nullptr) != nullptr;
+  if (m_chatEngine->initVideo()) {
+    log(kLogError, "failed to initialize chat engine video engine");
+  } else {
+    registerAudioEngine();
+    m_videoEngine = m_chatEngine->getVideoEngine();
+  }
+  if (hadWorker) startWorker(m_audioWorker, "RtcAudioThread");
 }
 
 int ChatEngineWrapper::enableVideo() {
@@ -61,7 +59,8 @@ int ChatEngineWrapper::enableVideo() {
 
 int ChatEngineWrapper::startLocalVideo() {
   if (!m_context.parameters().video.enabled()) return -kErrorNotInitialized;
-  const int result = m_videoEngine && m_videoEngine->isCapturing() ? 0 : startCapture();
+  int result = -kErrorNotInitialized;
+  if (m_videoEngine) result = m_videoEngine->isCapturing() ? 0 : startCapture();
   if (m_context.isPacketProcessingNeeded()) startWorker(m_videoWorker, "RtcVideoThread");
   if (result) m_context.engineContext().eventNotifier().onWarning(kErrorInitVideo, nullptr);
   return result;
@@ -72,12 +71,7 @@ int ChatEngineWrapper::startCapture() {
     log(kLogInfo, "[che] local video capture is disabled");
     return 0;
   }
-  if (!m_videoEngine) return -kErrorNotInitialized;
-  if (m_videoEngine->isCapturing()) {
-    log(kLogInfo, "[che] startLocalVideo: video capture has been enabled");
-  } else if (const int error = beginCapture()) {
-    return error;
-  }
+  if (const int error = beginCapture()) return error;
   const int result = m_videoEngine->startLocalRender();
   if (result) {
     log(kLogError, "[che] Unable to start render local video, res=%d", result);
@@ -134,7 +128,6 @@ void ChatEngineWrapper::onVideoCaptureChanged(bool enabled) {
 }
 
 // --- Profile and codec
-// -----------------------------------------------------------------------------------------
 
 int ChatEngineWrapper::applyVideoProfile() {
   VideoSettings settings;
@@ -190,7 +183,6 @@ int ChatEngineWrapper::setVideoSettings(const VideoSettings& settings) {
 }
 
 // --- What the call asks
-// ----------------------------------------------------------------------------------------
 
 int ChatEngineWrapper::startRender(uint32_t uid) {
   if (!m_videoEngine) return -kErrorNotInitialized;

@@ -41,31 +41,31 @@ RemotePeer* PeerManager::findPeer(uint32_t uid) {
 }
 
 // --- Coming and going
-// ------------------------------------------------------------------------------------------
 
 RemotePeer* PeerManager::findOrAddPeer(uint32_t uid) {
   if (!uid) return nullptr;
-  if (RemotePeer* peer = findPeer(uid)) return peer;
-  RemotePeer& peer = m_peers.try_emplace(uid, m_context, uid).first->second;
-  return welcome(uid, peer) ? &peer : nullptr;
+  RemotePeer* peer = findPeer(uid);
+  return peer ? peer : welcome(uid);
 }
 
-bool PeerManager::welcome(uint32_t uid, RemotePeer& peer) {
+// Packets that were on their way when their sender left must not bring it back.
+RemotePeer* PeerManager::welcome(uint32_t uid) {
   const uint64_t now = steadyMs();
-  if (const auto saved = m_savedStates.find(uid); saved != m_savedStates.end()) {
-    const SavedPeerState& state = saved->second;
-    if (state.offlineMs && now < state.offlineMs + kStragglerMs) {
-      log(kLogWarning, "[pm] recv packet from peer %u too quickly, drop it", uid);
-      m_peers.erase(uid);
-      return false;
-    }
-    peer.state = state.state;
-    peer.requestedStreamType = state.requestedStreamType;
+  const auto saved = m_savedStates.find(uid);
+  if (saved != m_savedStates.end() && saved->second.offlineMs &&
+      now < saved->second.offlineMs + kStragglerMs) {
+    log(kLogWarning, "[pm] recv packet from peer %u too quickly, drop it", uid);
+    return nullptr;
+  }
+  RemotePeer& peer = m_peers.try_emplace(uid, m_context, uid).first->second;
+  if (saved != m_savedStates.end()) {
+    peer.state = saved->second.state;
+    peer.requestedStreamType = saved->second.requestedStreamType;
     m_savedStates.erase(saved);
   }
   log(kLogInfo, "[pm] peer %u is online", uid);
   m_context.signals().peerOnline(uid, static_cast<int>(now - m_context.session().joinTimeMs));
-  return true;
+  return &peer;
 }
 
 PeerManager::Peers::iterator PeerManager::takeOffline(Peers::iterator peer, OfflineReason reason) {
@@ -86,7 +86,6 @@ void PeerManager::touchPeer(uint32_t uid) {
 }
 
 // --- Packets
-// ---------------------------------------------------------------------------------------------------
 
 int PeerManager::onAudioPacket(AudioLinkPacket& packet) {
   RemotePeer* peer = findOrAddPeer(packet.uid);
@@ -131,7 +130,6 @@ bool PeerManager::collectLostAudioSeqs(const AudioLinkPacket& packet, uint16_t l
 }
 
 // --- Timers
-// ----------------------------------------------------------------------------------------------------
 
 void PeerManager::startTimers() {
   NetworkEngine& engine = m_context.engineContext().networkEngine();
@@ -170,7 +168,6 @@ void PeerManager::onResendTimer() {
 }
 
 // --- What this user wants of the others
-// ------------------------------------------------------------------------
 
 void PeerManager::onSwitchVideoStream(uint32_t uid, int type) {
   if (RemotePeer* peer = findPeer(uid)) {
@@ -199,7 +196,6 @@ void PeerManager::onMutePeer(const JsonValue& request, PeerStateBit bit) {
 }
 
 // --- What the others tell of themselves
-// ------------------------------------------------------------------------
 
 bool PeerManager::setPeerAudioMuted(uint32_t uid, bool muted) {
   RemotePeer* peer = findPeer(uid);
@@ -237,7 +233,6 @@ void PeerManager::notifyVideoEnabled(uint32_t uid, bool enabled) {
 }
 
 // --- Questions
-// -------------------------------------------------------------------------------------------------
 
 bool PeerManager::setPeerDelay(uint32_t uid, uint16_t delayMs) {
   RemotePeer* peer = findPeer(uid);

@@ -62,7 +62,7 @@ class PeerManager : public IPeerManager, public SlotOwner {
   RemotePeer* findPeer(uint32_t uid);
   // The sender of a packet, who comes online with its first one; null when the packet must be dropped.
   RemotePeer* findOrAddPeer(uint32_t uid);
-  bool welcome(uint32_t uid, RemotePeer& peer);
+  RemotePeer* welcome(uint32_t uid);
   Peers::iterator takeOffline(Peers::iterator peer, OfflineReason reason);
 
   void startTimers();

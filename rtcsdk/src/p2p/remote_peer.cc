@@ -18,7 +18,6 @@ bool RemotePeer::isLive() const {
 }
 
 // --- Packets
-// ---------------------------------------------------------------------------------------------------
 
 int RemotePeer::onAudioPacket(const AudioLinkPacket& packet) {
   lastActivityMs = packet.receiveTimeMs;
@@ -77,28 +76,24 @@ int RemotePeer::onPeerMessage(const PeerLinkPacket& packet) {
 }
 
 // --- Data streams
-// ----------------------------------------------------------------------------------------------
 
 // A message without data ends its stream.
 int RemotePeer::onStreamMessage(const StreamLinkPacket& packet) {
   if (packet.payload.empty() && !m_dataStreams.contains(packet.streamId)) return 1;
-  const int result = screen(packet);
+  const int result = screen(packet, false);
   if (!packet.payload.empty()) return result;
   m_dataStreams.erase(packet.streamId);
   return 1;
 }
 
-int RemotePeer::onStreamMessageResend(const StreamLinkPacket& packet) { return screen(packet); }
+int RemotePeer::onStreamMessageResend(const StreamLinkPacket& packet) { return screen(packet, true); }
 
-int RemotePeer::screen(const StreamLinkPacket& packet) {
-  const auto [stream, isNew] =
-      m_dataStreams.try_emplace(packet.streamId, DataStream{{m_context, m_uid, packet.streamId}, {}});
+int RemotePeer::screen(const StreamLinkPacket& packet, bool isResent) {
+  DataStream& stream =
+      m_dataStreams.try_emplace(packet.streamId, m_context, m_uid, packet.streamId).first->second;
   lastActivityMs = packet.receiveTimeMs;
-  const auto way =
-      packet.linkId == kNoLink ? StreamMessageScreener::Way::kDirect : StreamMessageScreener::Way::kServer;
-  const auto verdict = stream->second.screener.onDataPacket(packet, way);
-  stream->second.stat.addPacket(packet.streamSeq, packet.sendTimeMs, packet.receiveTimeMs,
-                                packet.payload.size());
+  const auto verdict = stream.screener.onDataPacket(packet, isResent);
+  stream.stat.addPacket(packet.streamSeq, packet.sendTimeMs, packet.receiveTimeMs, packet.payload.size());
   return verdict == StreamMessageScreener::Verdict::kDeliver ? 0 : 1;
 }
 
@@ -129,7 +124,6 @@ void RemotePeer::sendStreamResendRequests(uint64_t nowMs) {
 }
 
 // --- Every second
-// ----------------------------------------------------------------------------------------------
 
 void RemotePeer::houseKeep(uint64_t nowMs, bool thorough) {
   m_audioHistory.houseKeep(nowMs, thorough);

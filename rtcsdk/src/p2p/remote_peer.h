@@ -71,13 +71,15 @@ class RemotePeer {
 
  private:
   struct DataStream {
+    DataStream(CallContext& context, uint32_t uid, uint16_t id) : screener(context, uid, id) {}
+
     StreamMessageScreener screener;
     PeerReceiveStat<ReceiveStat2> stat;
   };
 
   bool isLive() const;
   void switchVideoStream(int type);
-  int screen(const StreamLinkPacket& packet);
+  int screen(const StreamLinkPacket& packet, bool isResent);
 
   CallContext& m_context;
   const uint32_t m_uid;

@@ -49,17 +49,27 @@ class PluginEncryption {
   };
   Key generateKeyAndIv(const char* cipherName, const std::string& secret) const;
 
-  struct FreeContext {
-    const EvpFunctionTable* functions;
-    void operator()(EVP_CIPHER_CTX* context) const { functions->EVP_CIPHER_CTX_free(context); }
-  };
-  // One for each thread and direction.
-  using Context = std::unique_ptr<EVP_CIPHER_CTX, FreeContext>;
-  Context createContext() const { return Context(m_functions.EVP_CIPHER_CTX_new(), {&m_functions}); }
+  enum class Direction { kEncrypt, kDecrypt };
 
-  // The number of bytes written to `out`, which must have room for the input; 0 on any failure.
-  size_t encrypt(const Context& context, const Key& key, std::span<const uint8_t> in, uint8_t* out) const;
-  size_t decrypt(const Context& context, const Key& key, std::span<const uint8_t> in, uint8_t* out) const;
+  // Works on one packet after the other, each from the same start. For one thread at a time.
+  class Cipher {
+   public:
+    // One that fails.
+    Cipher() = default;
+    Cipher(const EvpFunctionTable& functions, const Key& key, Direction direction);
+
+    // The number of bytes written to `out`, which must have room for the input; 0 on any failure.
+    size_t process(std::span<const uint8_t> in, uint8_t* out);
+
+   private:
+    std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> m_context{nullptr, nullptr};
+    decltype(&::EVP_EncryptInit_ex) m_init = nullptr;
+    decltype(&::EVP_EncryptUpdate) m_update = nullptr;
+    decltype(&::EVP_EncryptFinal_ex) m_finish = nullptr;
+  };
+  Cipher createCipher(const Key& key, Direction direction) const {
+    return Cipher(m_functions, key, direction);
+  }
 
  private:
   explicit PluginEncryption(void* library) : m_library(library) {}

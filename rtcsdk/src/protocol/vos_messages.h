@@ -404,6 +404,9 @@ struct VosAudioReceiveReport : Message<VosAudioReceiveReport, kMediaService, 35>
   uint16_t bufferDelayMs = 0;
   uint16_t lostPercent = 0;
   uint16_t longestLossBurst = 0;  // in units of 20 ms
+  // Bursts of 200 ms and more, for our own quality report: they aren't sent.
+  uint16_t longLossBursts = 0;
+  int16_t longLossBurstsMs = 0;
 
   static auto fields(auto& m) {
     return std::tie(m.cid, m.uid, m.user, m.window, m.networkDelayMs, m.bufferDelayMs, m.lostPercent,

@@ -131,7 +131,6 @@ void OQTA_decoder_set_fs(DecoderState& decoder, int khz) {
   decoder.ltp_state_Q16.fill(0);
   decoder.output.fill(0);
   decoder.previous_nlsf_Q15.fill(0);
-  decoder.previous_lag = 100;
   decoder.last_gain_index = 1;
   decoder.previous_signal_type = kVoiced;
   decoder.first_frame_after_reset = true;
@@ -175,7 +174,6 @@ int OQTA_decode_frame(DecoderState& decoder, int16_t* output, std::span<const ui
   OQTA_CNG(decoder, control, heard);
   const HighPass high_pass = HighPassOf(decoder.khz);
   OQTA_biquad(heard, high_pass.b_Q13, high_pass.a_Q13, decoder.high_pass_state, output);
-  decoder.previous_lag = control.pitch_lags[kSubframes - 1];
   return result;
 }
 

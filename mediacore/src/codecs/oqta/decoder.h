@@ -74,7 +74,6 @@ struct DecoderState {
   std::array<int32_t, kMaxLpcOrder> lpc_state_Q14{};  // newest last
   std::array<int32_t, kMaxFrameLength> excitation_Q10{};
   std::array<int32_t, 2> high_pass_state{};
-  int previous_lag = 0;
   int last_gain_index = 0;
   std::array<int32_t, kMaxLpcOrder> previous_nlsf_Q15{};
   bool first_frame_after_reset = false;

@@ -45,7 +45,6 @@ struct FrameControl {
   int input_tilt_Q15 = 0;
   int coding_quality_Q14 = 0;
   int sparseness_Q8 = 0;
-  int pitch_low_frequency_hz = 0;
 
   std::array<int, kSubframes> pitch_lags{};
   int32_t prediction_gain_Q16 = 0;  // of the filter that whitens the signal for the pitch search
@@ -150,7 +149,6 @@ struct EncoderState {
   int max_khz = 0;
   int min_khz = 0;  // kept whatever the bit rate; 0: the encoder is free to go lower
   int khz = 0;      // 0 before the first packet
-  bool rate_changed = false;
   int frame_length = 0;
   int subframe_length = 0;
   int lpc_order = 0;
@@ -238,8 +236,8 @@ void OQTA_detect_SWB_input(SuperWidebandDetector& detector, std::span<const int1
 
 // --- Input filters ---
 
-void OQTA_HP_variable_cutoff_FIX(EncoderState& encoder, FrameControl& control, std::span<const int16_t> input,
-                                 int16_t* output);
+void OQTA_HP_variable_cutoff_FIX(EncoderState& encoder, const FrameControl& control,
+                                 std::span<const int16_t> input, int16_t* output);
 void OQTA_LP_variable_cutoff(TransitionLowPass& transition, std::span<const int16_t> input, int16_t* output);
 
 // --- One frame ---

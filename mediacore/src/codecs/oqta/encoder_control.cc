@@ -77,7 +77,6 @@ void ResetForRate(EncoderState& encoder, int khz) {
 
   const RateSettings& settings = SettingsOf(khz);
   encoder.khz = khz;
-  encoder.rate_changed = true;
   encoder.frame_length = kFrameMs * khz;
   encoder.subframe_length = kSubframeMs * khz;
   encoder.lpc_order = khz <= 12 ? kMinLpcOrder : kMaxLpcOrder;

@@ -20,9 +20,6 @@ constexpr int32_t mulwb(int32_t a, int32_t b) {
 // (a * b) >> 16, kept to 32 bits.
 constexpr int32_t mulww(int32_t a, int32_t b) { return static_cast<int32_t>((int64_t{a} * b) >> 16); }
 
-// (a * b) >> 32.
-constexpr int32_t mulmm(int32_t a, int32_t b) { return static_cast<int32_t>((int64_t{a} * b) >> 32); }
-
 // a / 2^shift, rounded; shift is at least 1.
 constexpr int32_t rshift_round(int32_t a, int shift) {
   return static_cast<int32_t>(((int64_t{a} >> (shift - 1)) + 1) >> 1);
@@ -49,8 +46,6 @@ constexpr int32_t wrap_mul(int32_t a, int32_t b) {
 constexpr int32_t wrap_lshift(int32_t a, int shift) {
   return static_cast<int32_t>(static_cast<uint32_t>(a) << shift);
 }
-
-constexpr int32_t lshift_sat(int32_t a, int shift) { return saturate32(int64_t{a} << shift); }
 
 constexpr int leading_zeros(int32_t a) { return std::countl_zero(static_cast<uint32_t>(a)); }
 

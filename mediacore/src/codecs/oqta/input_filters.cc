@@ -51,14 +51,14 @@ Section OQTA_LP_interpolate_filter_taps(int index, int32_t factor_Q16) {
 
 }  // namespace
 
-void OQTA_HP_variable_cutoff_FIX(EncoderState& encoder, FrameControl& control, std::span<const int16_t> input,
-                                 int16_t* output) {
+void OQTA_HP_variable_cutoff_FIX(EncoderState& encoder, const FrameControl& control,
+                                 std::span<const int16_t> input, int16_t* output) {
   if (encoder.previous_signal_type == kVoiced) FollowPitch(encoder, control);
   auto& smoothers = encoder.high_pass_smoothers_Q15;
   smoothers[1] += mulwb(smoothers[0] - smoothers[1], 983);
-  control.pitch_low_frequency_hz = std::clamp(OQTA_log2lin(smoothers[1] >> 8), 80, 150);
+  const int32_t pitch_hz = std::clamp(OQTA_log2lin(smoothers[1] >> 8), 80, 150);
 
-  const int32_t cut_Q19 = 1482 * control.pitch_low_frequency_hz / encoder.khz;
+  const int32_t cut_Q19 = 1482 * pitch_hz / encoder.khz;
   const int32_t radius_Q28 = (1 << 28) - 471 * cut_Q19;
   const int32_t radius_Q22 = radius_Q28 >> 6;
   const std::array<int32_t, 3> b_Q28 = {radius_Q28, -2 * radius_Q28, radius_Q28};

@@ -268,12 +268,18 @@ int32_t OQTA_LPC_inverse_pred_gain_Q24(std::span<const int32_t> a_Q24) {
 void OQTA_MA_Prediction(std::span<int16_t> output, std::span<const int16_t> input,
                         std::span<const int16_t> a_Q12) {
   const size_t order = a_Q12.size();
-  std::fill_n(output.begin(), std::min(order, output.size()), int16_t{0});
+  // As many taps whatever the order, oldest sample first: the compiler makes vectors of that.
+  std::array<int16_t, kMaxLpcOrder> taps{};
+  std::copy(a_Q12.begin(), a_Q12.end(), taps.rbegin());
+  std::array<int16_t, kMaxLpcOrder + kMaxSignalLength> signal;
+  std::fill_n(signal.begin(), kMaxLpcOrder, int16_t{0});
+  std::copy(input.begin(), input.end(), signal.begin() + kMaxLpcOrder);
+
+  std::fill_n(output.begin(), std::min(order, input.size()), int16_t{0});
   for (size_t n = order; n < input.size(); ++n) {
-    int32_t predicted_Q12 = 0;
-    for (size_t k = 0; k < order; ++k)
-      predicted_Q12 = wrap_add(predicted_Q12, int32_t{a_Q12[k]} * input[n - 1 - k]);
-    output[n] = saturate16(rshift_round64(int64_t{input[n]} * 4096 - predicted_Q12, 12));
+    uint32_t predicted_Q12 = 0;
+    for (int k = 0; k < kMaxLpcOrder; ++k) predicted_Q12 += static_cast<uint32_t>(taps[k] * signal[n + k]);
+    output[n] = saturate16(wrap_sub(input[n] * 4096 + 2048, static_cast<int32_t>(predicted_Q12)) >> 12);
   }
 }
 

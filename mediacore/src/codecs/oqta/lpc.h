@@ -32,6 +32,9 @@ void OQTA_bwexpander_32(std::span<int32_t> a, int32_t chirp_Q16);
 int32_t OQTA_LPC_inverse_pred_gain(std::span<const int16_t> a_Q12);
 int32_t OQTA_LPC_inverse_pred_gain_Q24(std::span<const int32_t> a_Q24);
 
+// The longest signal that is filtered at once: two frames and the look-ahead at 32 kHz.
+inline constexpr int kMaxSignalLength = 1440;
+
 // What prediction leaves of `input`. The first a_Q12.size() samples only start the filter; their output is 0.
 void OQTA_MA_Prediction(std::span<int16_t> output, std::span<const int16_t> input,
                         std::span<const int16_t> a_Q12);

@@ -186,62 +186,59 @@ int OQTA_find_LPC_FIX(std::span<int32_t> nlsf_Q15, std::span<const int32_t> prev
 }
 
 int64_t OQTA_burg_modified(std::span<int32_t> a_Q16, std::span<const int16_t> blocks, int block_count) {
-  constexpr int kHeadroom =
-      6;  // fraction bits of the errors; their energy never grows, so they stay in 32 bits
   const int order = static_cast<int>(a_Q16.size());
   const int length = static_cast<int>(blocks.size()) / block_count;
-  std::array<int32_t, kMaxBlocksLength> forward;
-  std::array<int32_t, kMaxBlocksLength> backward;
-  std::transform(blocks.begin(), blocks.end(), forward.begin(), [](int16_t x) { return x << kHeadroom; });
+  // Scaled so that sums of squares just fit in 32 bits. The errors' energy only falls from there.
+  const int64_t input_energy = Energy(blocks);
+  const int excess = static_cast<int>(std::bit_width(static_cast<uint64_t>(input_energy))) - 30;
+  const int shift = excess > 0 ? (excess + 1) / 2 : std::max(excess / 2, -8);
+  std::array<int16_t, kMaxBlocksLength> forward;
+  std::array<int16_t, kMaxBlocksLength> backward;
+  std::transform(blocks.begin(), blocks.end(), forward.begin(), [shift](int32_t x) {
+    return static_cast<int16_t>(shift > 0 ? rshift_round(x, shift) : x << -shift);
+  });
   std::copy_n(forward.begin(), blocks.size(), backward.begin());
+
   // Mean energy of the two errors wherever both see x[n - m] to x[n]. A step of the recursion leaves 1 - k^2
   // of it, less what the wider view loses at the blocks' ends.
-  const auto square = [](int64_t value) { return value * value; };
-  int64_t energy = Energy(blocks) << (2 * kHeadroom);
-  const int64_t floor = (energy >> 16) * kConditioning_Q32 / 65536 + 1;
-  const auto leave_ends = [&](int m) {
-    for (int block = 0; block < block_count; ++block) {
-      energy -= (square(forward[block * length + m]) + square(backward[(block + 1) * length - 1])) / 2;
-    }
-  };
-
-  std::array<int32_t, kMaxLpcOrder> reflection_Q16{};
+  int64_t energy = Energy(std::span(forward).first(blocks.size()));
+  const int64_t floor = (energy * kConditioning_Q32 >> 32) + 1;
+  std::array<int16_t, kMaxLpcOrder> reflection_Q15{};
   for (int m = 0; m < order; ++m) {
-    leave_ends(m);
-    int64_t cross = 0;
+    int32_t cross = 0;
     for (int block = 0; block < block_count; ++block) {
-      const int32_t* f = &forward[block * length];
-      const int32_t* b = &backward[block * length];
-      for (int n = m + 1; n < length; ++n) cross += int64_t{f[n]} * b[n - 1];
+      const int16_t* f = &forward[block * length];
+      const int16_t* b = &backward[block * length];
+      energy -= (f[m] * f[m] + b[length - 1] * b[length - 1]) / 2;
+      for (int n = m + 1; n < length; ++n) cross += f[n] * b[n - 1];
     }
     energy = std::max<int64_t>(energy, 0);
-    const int64_t coefficient_Q16 = -cross / ((energy + floor) / 65536 + 1);
-    const auto k_Q16 = static_cast<int32_t>(std::clamp<int64_t>(coefficient_Q16, -65530, 65530));
-    reflection_Q16[m] = k_Q16;
-    energy += 2 * ((cross >> 16) * k_Q16) + (energy >> 16) * (square(k_Q16) >> 16);
+    const int64_t k_Q15 = std::clamp<int64_t>(-int64_t{cross} * 32768 / (energy + floor), -32767, 32767);
+    reflection_Q15[m] = static_cast<int16_t>(k_Q15);
+    energy += (2 * cross * k_Q15 >> 15) + (energy * k_Q15 >> 15) * k_Q15 / 32768;
     for (int block = 0; block < block_count; ++block) {
-      int32_t* f = &forward[block * length];
-      int32_t* b = &backward[block * length];
-      for (int n = length - 1; n > m; --n) {
+      int16_t* f = &forward[block * length];
+      int16_t* b = &backward[block * length];
+      // The backward errors move on by a sample as they change, so they're read from a copy.
+      std::array<int16_t, kMaxSubframeLength + kMaxLpcOrder> behind;
+      std::copy_n(b + m, length - 1 - m, behind.begin() + m + 1);
+      for (int n = m + 1; n < length; ++n) {
         const int32_t ahead = f[n];
-        f[n] = ahead + mulww(b[n - 1], k_Q16);
-        b[n] = b[n - 1] + mulww(ahead, k_Q16);
+        f[n] = static_cast<int16_t>(ahead + ((behind[n] * static_cast<int32_t>(k_Q15) + 16384) >> 15));
+        b[n] = static_cast<int16_t>(behind[n] + ((ahead * static_cast<int32_t>(k_Q15) + 16384) >> 15));
       }
     }
   }
 
   std::array<int32_t, kMaxLpcOrder> a_Q24;
-  OQTA_k2a_Q16(a_Q24, std::span<const int32_t>(reflection_Q16).first(order));
+  OQTA_k2a(a_Q24, std::span<const int16_t>(reflection_Q15).first(order));
   std::transform(a_Q24.begin(), a_Q24.begin() + order, a_Q16.begin(),
                  [](int32_t a) { return rshift_round(a, 8); });
   int64_t left = 0;
   for (int block = 0; block < block_count; ++block) {
-    for (int n = order; n < length; ++n) {
-      const int64_t error = forward[block * length + n] >> kHeadroom;
-      left += error * error;
-    }
+    left += Energy(std::span(forward).subspan(block * length + order, length - order));
   }
-  return left;
+  return shift > 0 ? left << (2 * shift) : left >> (-2 * shift);
 }
 
 }  // namespace oqta

@@ -11,7 +11,7 @@ namespace oqta {
 namespace {
 
 using Vector = std::array<int16_t, kMaxLpcOrder>;
-using Weights = std::array<uint16_t, kMaxLpcOrder>;
+using Weights = std::array<int16_t, kMaxLpcOrder>;
 
 // A way through the stages so far, and what it leaves to code.
 struct Path {
@@ -21,23 +21,44 @@ struct Path {
 };
 static_assert(kMaxNlsfStageVectors <= 128);
 
-int32_t WeightedError(const int16_t* target, const int16_t* code, const Weights& weights, int order) {
-  uint64_t sum = 0;
-  for (int i = 0; i < order; ++i) {
-    const auto difference = static_cast<int16_t>(target[i] - code[i]);
-    const auto square = static_cast<uint32_t>(int32_t{difference} * difference);
-    sum += uint64_t{square} * weights[i];
-  }
-  return static_cast<int32_t>(std::min<uint64_t>(sum >> 16, kInt32Max / 2));
+int32_t ToCost(int64_t weighted_error) {
+  return static_cast<int32_t>(std::min<int64_t>(weighted_error >> 16, kInt32Max / 2));
 }
 
-// Errors of every path (rows) against every vector of the stage.
+int32_t WeightedError(const Vector& a, const Vector& b, const Weights& weights) {
+  int64_t sum = 0;
+  for (int i = 0; i < kMaxLpcOrder; ++i) {
+    const int64_t difference = a[i] - b[i];
+    sum += difference * difference * weights[i];
+  }
+  return ToCost(sum);
+}
+
+// Errors of every path (rows) against every vector of the stage, as w * r^2 - 2 * w * r * c + w * c^2: only
+// the middle part is new for each pair.
 void OQTA_NLSF_VQ_sum_error_FIX(std::span<int32_t> errors, std::span<const Path> paths,
                                 const Weights& weights, const NlsfStage& stage, int order) {
+  const int size = stage.size();
+  std::array<int64_t, kMaxNlsfStageVectors> vector_energies;
+  for (int v = 0; v < size; ++v) {
+    const int16_t* code = &stage.vectors_Q15[v * order];
+    int64_t sum = 0;
+    for (int i = 0; i < order; ++i) sum += int64_t{code[i] * code[i]} * weights[i];
+    vector_energies[v] = sum;
+  }
   auto error = errors.begin();
   for (const Path& path : paths) {
-    for (int i = 0; i < stage.size(); ++i) {
-      *error++ = WeightedError(path.remainder_Q15.data(), &stage.vectors_Q15[i * order], weights, order);
+    std::array<int64_t, kMaxLpcOrder> weighted;
+    int64_t path_energy = 0;
+    for (int i = 0; i < order; ++i) {
+      weighted[i] = path.remainder_Q15[i] * weights[i];
+      path_energy += weighted[i] * path.remainder_Q15[i];
+    }
+    for (int v = 0; v < size; ++v) {
+      const int16_t* code = &stage.vectors_Q15[v * order];
+      int64_t product = 0;
+      for (int i = 0; i < order; ++i) product += weighted[i] * code[i];
+      *error++ = ToCost(path_energy - 2 * product + vector_energies[v]);
     }
   }
 }
@@ -108,7 +129,7 @@ void OQTA_NLSF_MSVQ_encode_FIX(std::span<int> indices, std::span<int32_t> nlsf_Q
       Vector coded{};
       for (int j = 0; j < order; ++j)
         coded[j] = static_cast<int16_t>(nlsf_Q15[j] - paths[i].remainder_Q15[j]);
-      const int64_t change = WeightedError(coded.data(), previous.data(), weights, order);
+      const int64_t change = WeightedError(coded, previous, weights);
       const int64_t cost = costs[i] + ((change * search.fluctuation_weight_Q16) >> 16);
       if (i == 0 || cost < lowest) {
         lowest = cost;

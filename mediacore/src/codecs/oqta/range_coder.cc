@@ -57,10 +57,6 @@ void OQTA_range_encoder(RangeCoder& coder, int symbol, Cdf cdf) {
   coder.range = width >> 16;
 }
 
-void OQTA_range_encoder_multi(RangeCoder& coder, std::span<const int> symbols, std::span<const Cdf> cdfs) {
-  for (size_t i = 0; i < symbols.size(); ++i) OQTA_range_encoder(coder, symbols[i], cdfs[i]);
-}
-
 void OQTA_range_enc_wrap_up(RangeCoder& coder) {
   if (coder.error) return;
   const int bits = TailBits(coder);
@@ -117,10 +113,6 @@ int OQTA_range_decoder(RangeCoder& coder, Cdf cdf) {
   // What the new range rounded off isn't reached by any encoder.
   if (coder.base >> 16 >= coder.range) coder.error = kSymbolOutOfRange;
   return symbol;
-}
-
-void OQTA_range_decoder_multi(RangeCoder& coder, std::span<int> symbols, std::span<const Cdf> cdfs) {
-  for (size_t i = 0; i < symbols.size(); ++i) symbols[i] = OQTA_range_decoder(coder, cdfs[i]);
 }
 
 int OQTA_range_coder_get_length(const RangeCoder& coder, int* bytes) {

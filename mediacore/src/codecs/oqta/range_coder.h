@@ -34,14 +34,12 @@ struct RangeCoder {
 
 void OQTA_range_enc_init(RangeCoder& coder);
 void OQTA_range_encoder(RangeCoder& coder, int symbol, Cdf cdf);
-void OQTA_range_encoder_multi(RangeCoder& coder, std::span<const int> symbols, std::span<const Cdf> cdfs);
 // Writes the last bytes: as few as name the interval, their unused bits 1. The payload is the buffer's first
 // OQTA_range_coder_get_length bytes.
 void OQTA_range_enc_wrap_up(RangeCoder& coder);
 
 void OQTA_range_dec_init(RangeCoder& coder, std::span<const uint8_t> payload);
 int OQTA_range_decoder(RangeCoder& coder, Cdf cdf);
-void OQTA_range_decoder_multi(RangeCoder& coder, std::span<int> symbols, std::span<const Cdf> cdfs);
 // To be called after the last symbol: sets the error of a payload that ended early or wasn't wrapped up.
 void OQTA_range_coder_check_after_decoding(RangeCoder& coder);
 

@@ -114,7 +114,6 @@ int OQTA_Encoder_SetPar(OQTA_Encoder* encoder, int type, int32_t value) {
       control.lowComplexityWarping = value;
       return 0;
     case EncoderParameter::kFirstFrame:
-      parameters.first_frame = value;
       return 0;
     case EncoderParameter::kHighBandOrder:
       if (!IsHighBandOrder(value)) return -1;
@@ -171,7 +170,6 @@ int OQTA_Decoder_SetPar(OQTA_Decoder* decoder, int type, int32_t value) {
       decoder->control.framesPerPacket = value;
       return 0;
     case DecoderParameter::kFirstFrame:
-      parameters.first_frame = value;
       return 0;
     case DecoderParameter::kHighBandOrder:
       if (!IsHighBandOrder(value)) return -1;

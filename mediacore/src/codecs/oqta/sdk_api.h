@@ -28,7 +28,7 @@ enum class EncoderParameter {
   kComplexity = 7,
   kBitRate = 8,
   kLowComplexityWarping = 9,
-  kFirstFrame = 10,
+  kFirstFrame = 10,  // taken, but the first frame is coded like any other
   kHighBandOrder = 11,
   kFrameLength = 12,
   kBandLength = 13,
@@ -38,7 +38,7 @@ enum class EncoderParameter {
 enum class DecoderParameter {
   kApiSampleRate = 1,
   kFramesPerPacket = 2,
-  kFirstFrame = 3,
+  kFirstFrame = 3,  // taken, without effect
   kHighBandOrder = 4,
   kFrameLength = 5,
   kBandLength = 6,

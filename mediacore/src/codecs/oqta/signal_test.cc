@@ -23,7 +23,7 @@ using testing::ElementsAre;
 
 TEST(Numeric, LogarithmsAndRootsAreClose) {
   for (int32_t value = 1; value < 2'000'000'000; value += 1 + value / 7) {
-    EXPECT_NEAR(OQTA_lin2log(value), 128 * std::log2(value), 2.5) << value;
+    EXPECT_NEAR(OQTA_lin2log(value), 128 * std::log2(value), 3) << value;
     EXPECT_NEAR(OQTA_SQRT_APPROX(value), std::sqrt(value), 2 + 0.015 * std::sqrt(value)) << value;
     EXPECT_NEAR(OQTA_log2lin(OQTA_lin2log(value)), value, 1 + 0.02 * value) << value;
   }

@@ -210,7 +210,6 @@ int spsk_encode_process(EncoderState& state, const int16_t* samples, SpeexBits& 
     }
   }
   std::copy_n(delay_line + band_length, band_length + look_ahead, delay_line);
-  parameters.first_frame = 0;
   return 1;
 }
 
@@ -251,7 +250,6 @@ int spsk_decode_process(DecoderState& state, SpeexBits* bits, int16_t* output,
   }
   std::array<int16_t, kMaxBandLength> high;
   SynthesiseHighBand(state, band, parameters, high.data());
-  parameters.first_frame = 0;
 
   const size_t band_length = parameters.frame_length / 2;
   qmf_synth({low.data(), band_length}, {high.data(), band_length}, h0, output, parameters.low_synthesis,

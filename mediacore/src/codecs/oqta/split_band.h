@@ -24,7 +24,6 @@ inline constexpr int kSideBytes = 4;
 struct SplitBandEncoderParameters {
   std::array<int16_t, kHighBandMaxOrder> lpc_Q12{};
   QmfAnalysisMemory analysis;
-  int32_t first_frame = 1;
   int32_t lpc_order = kHighBandOrder;
   int32_t frame_length = 0;     // at the interface's rate
   int32_t band_length = 0;      // half of it
@@ -34,7 +33,6 @@ struct SplitBandEncoderParameters {
 struct SplitBandDecoderParameters {
   QmfSynthesisMemory low_synthesis;
   QmfSynthesisMemory high_synthesis;
-  int32_t first_frame = 1;
   int32_t lpc_order = kHighBandOrder;
   int32_t frame_length = 0;
   int16_t band_length = 0;  // after a frame: what the core gave

@@ -89,7 +89,6 @@ extern const int32_t OQTA_LSFCosTab_FIX_Q12[128 + 1];  // 2 * cos over half a tu
 inline constexpr int kContoursStage2 = 11;
 inline constexpr int kContoursStage3 = 34;
 inline constexpr int kContoursStage2Low = 3;  // all that are searched above 8 kHz or at complexity 0
-inline constexpr int kLagsAroundStage3 = 5;   // the lag of stage 2, two less and two more
 
 // Offset of each subframe's lag from the frame's: at 8 kHz (stage 2) and above it (stage 3). In stage 3 the
 // contour in the middle is flat and the others bend more the further they are from it.

@@ -24,7 +24,7 @@ from write_tables import write_tables
 
 CODEC = Path(__file__).resolve().parent.parent
 SOURCES = CODEC.parent.parent
-ROUNDS = 4
+ROUNDS = 3
 # Rates in kHz and bit/s that the encoder is watched at.
 OPERATING_POINTS = [(8, 8500), (8, 11000), (12, 13000), (16, 13000), (16, 16400), (16, 20000), (16, 25000)]
 
@@ -123,9 +123,9 @@ def main():
             for codebook, count in zip(model['LTP'], fresh_ltp):
                 codebook['counts'] = count
         program = save()
-        model['rates'] = measure_rates(work, program)
-        print({name: np.round(rates).astype(int).tolist() for name, rates in model['rates'].items()})
-        program = save()
+    model['rates'] = measure_rates(work, program)
+    print({name: np.round(rates).astype(int).tolist() for name, rates in model['rates'].items()})
+    save()
 
 
 if __name__ == '__main__':

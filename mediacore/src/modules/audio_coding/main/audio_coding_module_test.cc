@@ -100,7 +100,7 @@ class AudioCodingModuleTest : public testing::Test {
   void Deliver(const std::function<bool(size_t packet)>& arrives = [](size_t) { return true; }) {
     for (; delivered < transport.sent.size(); ++delivered) {
       const Sent& it = transport.sent[delivered];
-      if (!arrives(delivered)) continue;
+      if (it.type == kAudioFrameDtxSilent || !arrives(delivered)) continue;
       receiver->IncomingPayload(it.Packed(), it.payload_type, it.timestamp, static_cast<uint16_t>(delivered));
     }
   }
@@ -264,6 +264,22 @@ TEST_F(AudioCodingModuleTest, SilenceIsMarkedAndRenewedNowAndThen) {
       ASSERT_TRUE(frame.type == kAudioFrameDtxRefresh || frame.type == kAudioFrameDtxSilent);
     }
     EXPECT_EQ(std::ranges::count(silence, kAudioFrameDtxRefresh, &Sent::type), 2 + 5);
+  }
+}
+
+TEST_F(AudioCodingModuleTest, SpeechAfterSilenceIsHeardAtOnce) {
+  for (const auto& module : {&sender, &receiver}) ASSERT_EQ((*module)->SetDtxMode(kDtxMode2), 0);
+  for (const char* name : {"L16", "OQTA", "OPUS"}) {
+    SCOPED_TRACE(name);
+    CodecInst codec = Codec(name, 16000);
+    codec.packet_size = 320;
+    Use(codec);
+    ASSERT_EQ(sender->SetVAD(true, true, kVadQuality), 0);
+    Talk(100);
+    const std::vector<int16_t> silence = Talk(500, kSilence);
+    EXPECT_LT(Level(std::span(silence).last(400 * 160)), 200);
+    const std::vector<int16_t> speech = Talk(30);
+    EXPECT_GT(Level(std::span(speech).subspan(8 * 160)), 1500);
   }
 }
 

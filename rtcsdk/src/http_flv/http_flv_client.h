@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "context/call_services.h"
+#include "http_flv/http_flv_decoder.h"
+
+namespace vocta::rtc {
+
+class HttpClient;
+
+// Plays a live stream that a server publishes as FLV over HTTP.
+class HttpFlvClient : public IPlayStreamClient {
+ public:
+  explicit HttpFlvClient(CallContext& context);
+  ~HttpFlvClient() override;
+
+  int startPlayingStream(const std::string& url) override;
+  int stopPlayingStream() override;
+
+ private:
+  void onChunk(int result);
+  void onEnd(int result);
+  void receive();
+
+  CallContext& m_context;
+  HttpFlvDecoder m_decoder;
+  std::vector<uint8_t> m_stream;  // what the decoder hasn't used yet
+  std::unique_ptr<HttpClient> m_http;
+};
+
+}  // namespace vocta::rtc

@@ -1,0 +1,252 @@
+#include "http_flv/http_flv_decoder.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "common/clock.h"
+#include "common/log.h"
+#include "context/call_context.h"
+#include "protocol/link_packet.h"
+
+namespace vocta::rtc {
+namespace {
+
+constexpr uint32_t kStreamUid = 1;
+constexpr int kPlayoutDelayMs = 2000;
+constexpr size_t kFrameReservation = 512'000;
+
+constexpr size_t kFileHeaderSize = 9;
+constexpr size_t kTagSizeSize = 4;
+constexpr size_t kTagHeaderSize = 11;
+enum TagType { kAudioTag = 8, kVideoTag = 9 };
+
+// Video data: codec, packet type, three bytes of time, then the packet.
+constexpr size_t kVideoHeaderSize = 5;
+enum VideoPacketType { kParameterSets = 0, kUnits = 1 };
+constexpr size_t kUnitLengthSize = 4;
+constexpr int kKeyFrameUnit = 5;
+
+// What goes before the units of a frame in its media packet.
+constexpr size_t kFrameHeaderSize = 13;
+
+// Audio data: codec in the upper half of the first byte, packet type, then the frame.
+constexpr size_t kAudioHeaderSize = 2;
+constexpr int kAac = 10;
+
+uint32_t bigEndian(std::span<const uint8_t> bytes) {
+  uint32_t value = 0;
+  for (const uint8_t byte : bytes) value = value << 8 | byte;
+  return value;
+}
+
+template <class T>
+void putBigEndian(std::string& to, T value) {
+  for (int shift = 8 * sizeof(T) - 8; shift >= 0; shift -= 8) to += static_cast<char>(value >> shift);
+}
+
+}  // namespace
+
+HttpFlvDecoder::HttpFlvDecoder(CallContext& context) : m_context(context) {
+  m_units.reserve(kFrameReservation);
+}
+
+void HttpFlvDecoder::reset() {
+  m_stream = nullptr;
+  m_next = Item::kFileHeader;
+  m_videoFrames = 0;
+  m_audioFrames = 0;
+  m_units.clear();
+}
+
+HttpFlvDecoder::Result HttpFlvDecoder::decode() {
+  std::span<const uint8_t> rest = *m_stream;
+  Result result = kConsumed;
+  while (result == kConsumed && !(rest.empty() && m_next == Item::kTag)) {
+    const size_t size = sizeOf(m_next, rest);
+    if (size > rest.size()) {
+      result = kIncomplete;
+    } else if (!take(rest.first(size))) {
+      result = kNotFlv;
+    } else {
+      rest = rest.subspan(size);
+    }
+  }
+  m_stream->erase(m_stream->begin(), m_stream->end() - static_cast<ptrdiff_t>(rest.size()));
+  return result;
+}
+
+// More than there is while the item isn't complete.
+size_t HttpFlvDecoder::sizeOf(Item item, std::span<const uint8_t> bytes) {
+  const auto expect = [&](size_t size, const char* name) {
+    if (bytes.size() < size) log(kLogError, "[HTTP_FLV] flv: proxy %s failed. ret=%d", name, kIncomplete);
+    return size;
+  };
+  switch (item) {
+    case Item::kFileHeader:
+      return expect(kFileHeaderSize, "flv header");
+    case Item::kFirstTagSize:
+      return expect(kTagSizeSize, "flv header pps");
+    case Item::kTagSize:
+      return expect(kTagSizeSize, "tag header pps");
+    case Item::kTag:
+      break;
+  }
+  return bytes.size() < kTagHeaderSize ? kTagHeaderSize : kTagHeaderSize + bigEndian(bytes.subspan(1, 3));
+}
+
+bool HttpFlvDecoder::take(std::span<const uint8_t> item) {
+  constexpr std::string_view kSignature = "FLV";
+  switch (m_next) {
+    case Item::kFileHeader:
+      if (!std::equal(kSignature.begin(), kSignature.end(), item.begin())) {
+        log(kLogWarning, "[HTTP-FLV] flv header must start with FLV. ret=%d", kNotFlv);
+        return false;
+      }
+      log(kLogDebug, "[HTTP_FLV] flv: proxy drop flv header.");
+      m_next = Item::kFirstTagSize;
+      break;
+    case Item::kFirstTagSize:
+    case Item::kTagSize:
+      m_next = Item::kTag;
+      break;
+    case Item::kTag:
+      takeTag(item);
+      m_next = Item::kTagSize;
+      break;
+  }
+  return true;
+}
+
+void HttpFlvDecoder::takeTag(std::span<const uint8_t> tag) {
+  const int type = tag[0] & 0x1f;
+  const std::span<const uint8_t> data = tag.subspan(kTagHeaderSize);
+  if (data.empty()) return;
+  if (type == kVideoTag) takeVideo(data);
+  if (type == kAudioTag) takeAudio(data);
+}
+
+// --- Video
+
+void HttpFlvDecoder::takeVideo(std::span<const uint8_t> data) {
+  const int packetType = data.size() > 1 ? data[1] : kUnits;
+  switch (packetType) {
+    case kParameterSets:
+      return collectParameterSets(data);
+    case kUnits:
+      return collectUnits(data);
+    default:
+      if (m_units.empty()) sendFrame(false);
+  }
+}
+
+// One of each kind. Nothing behind them is needed.
+void HttpFlvDecoder::collectParameterSets(std::span<const uint8_t> data) {
+  constexpr size_t kSpsAt = 13;
+  constexpr size_t kSizesAndCounts = 16;
+  const size_t size = data.size();
+  const size_t spsSize = size < kSpsAt ? 0 : bigEndian(data.subspan(kSpsAt - 2, 2));
+  if (size < spsSize + kSizesAndCounts) {
+    log(kLogError, "[HTTP-FLV] SPS parse error: data length %zu, parser length %zu", size,
+        spsSize + kSizesAndCounts);
+    return;
+  }
+  const size_t ppsAt = spsSize + kSizesAndCounts;
+  const size_t ppsSize = bigEndian(data.subspan(ppsAt - 2, 2));
+  if (size < ppsAt + ppsSize) {
+    log(kLogError, "[HTTP-FLV] SPS/PPS parse error: data length %zu, parser length %zu", size,
+        ppsAt + ppsSize);
+    return;
+  }
+  m_units.clear();
+  collectUnit(data.subspan(kSpsAt, spsSize));
+  collectUnit(data.subspan(ppsAt, ppsSize));
+}
+
+// A frame whose lengths don't add up is dropped whole; parameter sets stay for the next one.
+void HttpFlvDecoder::collectUnits(std::span<const uint8_t> data) {
+  const size_t before = m_units.size();
+  bool isKeyFrame = false;
+  size_t position = kVideoHeaderSize;
+  do {
+    const size_t unitAt = position + kUnitLengthSize;
+    const size_t size = unitAt < data.size() ? bigEndian(data.subspan(position, kUnitLengthSize)) : 0;
+    position = unitAt + size;
+    if (!size || position > data.size()) {
+      log(kLogError, "[HTTP-FLV] I/P/B parse error: data length %zu, parser length %zu", data.size(),
+          position);
+      m_units.resize(before);
+      return;
+    }
+    const std::span<const uint8_t> unit = data.subspan(unitAt, size);
+    isKeyFrame |= (unit[0] & 0x1f) == kKeyFrameUnit;
+    collectUnit(unit);
+  } while (position < data.size());
+  sendFrame(isKeyFrame);
+}
+
+void HttpFlvDecoder::collectUnit(std::span<const uint8_t> unit) {
+  constexpr uint32_t kStartCode = 1;
+  putBigEndian(m_units, kStartCode);
+  m_units.append(unit.begin(), unit.end());
+}
+
+void HttpFlvDecoder::sendFrame(bool isKeyFrame) {
+  constexpr uint32_t kClockPerMs = 90;
+  constexpr uint8_t kH264 = 2;
+  constexpr uint8_t kFlags = 0x20;
+  constexpr uint8_t kKeyFrameFlag = 0x80;
+
+  VideoLinkPacket packet;
+  packet.uid = kStreamUid;
+  packet.frameTimestamp = m_videoFrames;
+  packet.framePackets = 1;
+  packet.codec = kH264;
+  packet.flags = isKeyFrame ? kFlags | kKeyFrameFlag : kFlags;
+
+  // An RTP header, and the kind of the frame.
+  std::string& payload = packet.payload;
+  payload.reserve(kFrameHeaderSize + m_units.size());
+  putBigEndian<uint16_t>(payload, 0x80ff);
+  putBigEndian(payload, m_videoFrames);
+  putBigEndian(payload, static_cast<uint32_t>(wallClockMs() * kClockPerMs));
+  putBigEndian<uint32_t>(payload, 0);
+  putBigEndian<uint8_t>(payload, isKeyFrame ? 3 : 2);
+  payload += m_units;
+  packet.length = static_cast<uint32_t>(payload.size());
+  m_units.clear();
+
+  if (!m_videoFrames++) delayPlayout();
+  if (MediaEngineControl* engine = m_context.mediaEngine()) engine->onVideoPacket(packet);
+}
+
+// --- Audio
+
+void HttpFlvDecoder::takeAudio(std::span<const uint8_t> data) {
+  constexpr std::string_view kVoicePacketHeader = "\x30\x30\x10";  // of a packet with one frame
+  constexpr uint8_t kAacPayload = 77;
+  constexpr uint32_t kTimestampStep = 960;
+  if (data.size() < kAudioHeaderSize || data[0] >> 4 != kAac) {
+    log(kLogError, "[HTTP-FLV] audio data is not aac");
+    return;
+  }
+  AudioLinkPacket packet;
+  packet.uid = kStreamUid;
+  packet.timestamp = m_audioFrames * kTimestampStep;
+  packet.payloadType = kAacPayload;
+  packet.payload = kVoicePacketHeader;
+  packet.payload.append(data.begin() + kAudioHeaderSize, data.end());
+  packet.length = static_cast<uint32_t>(packet.payload.size());
+
+  if (!m_audioFrames++) delayPlayout();
+  if (MediaEngineControl* engine = m_context.mediaEngine()) engine->onAudioPacket(packet);
+  log(kLogDebug, "[HTTP_FLV] flv: audio data");
+}
+
+// Streams arrive in bursts.
+void HttpFlvDecoder::delayPlayout() {
+  AudioCodecSettings settings;
+  settings.minPlayoutDelayMs = kPlayoutDelayMs;
+  if (MediaEngineControl* engine = m_context.mediaEngine()) engine->setAudioCodec(settings);
+}
+
+}  // namespace vocta::rtc

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace vocta::rtc {
+
+class CallContext;
+
+// Turns an FLV stream with H.264 and AAC into media packets of user 1 and hands them to the media engine.
+class HttpFlvDecoder {
+ public:
+  enum Result {
+    kConsumed = 0,
+    kIncomplete = 1,  // the rest waits in the stream for more
+    kNotFlv = 2,
+  };
+
+  explicit HttpFlvDecoder(CallContext& context);
+
+  // The bytes are appended to `stream` as they arrive, and `decode` removes from its front what it has used.
+  void initialize(std::vector<uint8_t>& stream) { m_stream = &stream; }
+  Result decode();
+  // Expects a new stream from its beginning.
+  void reset();
+
+ private:
+  // What the stream consists of, in this order; the last two repeat.
+  enum class Item { kFileHeader, kFirstTagSize, kTag, kTagSize };
+
+  static size_t sizeOf(Item item, std::span<const uint8_t> bytes);
+  bool take(std::span<const uint8_t> item);
+  void takeTag(std::span<const uint8_t> tag);
+  void takeVideo(std::span<const uint8_t> data);
+  void takeAudio(std::span<const uint8_t> data);
+
+  void collectParameterSets(std::span<const uint8_t> data);
+  void collectUnits(std::span<const uint8_t> data);
+  void collectUnit(std::span<const uint8_t> unit);
+  void sendFrame(bool isKeyFrame);
+  void delayPlayout();
+
+  CallContext& m_context;
+  std::vector<uint8_t>* m_stream = nullptr;
+  Item m_next = Item::kFileHeader;
+  uint16_t m_videoFrames = 0;
+  uint32_t m_audioFrames = 0;
+  // The next frame as an Annex B byte stream; between frames, the parameter sets that go before it.
+  std::string m_units;
+};
+
+}  // namespace vocta::rtc

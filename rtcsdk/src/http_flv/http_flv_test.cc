@@ -1,0 +1,281 @@
+#include <event2/buffer.h>
+#include <event2/http.h>
+#include <gmock/gmock.h>
+
+#include "context/call_context.h"
+#include "context/mock_call_services.h"
+#include "context/test_context.h"
+#include "http_flv/flv_sample.h"
+#include "http_flv/http_flv_client.h"
+#include "network/test_loop.h"
+#include "protocol/link_packet.h"
+
+namespace vocta::rtc {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::NiceMock;
+using testing::Not;
+using testing::Pointwise;
+using testing::SizeIs;
+using testing::Truly;
+
+using namespace std::string_literals;
+
+struct Received {
+  std::vector<AudioLinkPacket> audio;
+  std::vector<VideoLinkPacket> video;
+  std::vector<int> playoutDelays;
+
+  // The kind of each frame and its units.
+  std::vector<std::string> frames() const {
+    std::vector<std::string> frames;
+    for (const VideoLinkPacket& packet : video) frames.push_back(packet.payload.substr(12));
+    return frames;
+  }
+};
+
+// Keeps what the media engine would play.
+class Player : public NiceMock<MockMediaEngine> {
+ public:
+  explicit Player(Received& received) : m_received(received) {}
+  int onAudioPacket(AudioLinkPacket& packet) override {
+    m_received.audio.push_back(packet);
+    return 0;
+  }
+  int onVideoPacket(VideoLinkPacket& packet) override {
+    m_received.video.push_back(packet);
+    return 0;
+  }
+  int setAudioCodec(const AudioCodecSettings& settings) override {
+    m_received.playoutDelays.push_back(settings.minPlayoutDelayMs);
+    return 0;
+  }
+
+ private:
+  Received& m_received;
+};
+
+std::string bigEndian(size_t value, int bytes) {
+  std::string text;
+  while (bytes-- > 0) text += static_cast<char>(value >> 8 * bytes);
+  return text;
+}
+
+const std::string kFileHeader = "FLV\x01\x05\0\0\0\x09\0\0\0\0"s;
+
+std::string tag(int type, const std::string& data) {
+  const std::string bytes = static_cast<char>(type) + bigEndian(data.size(), 3) + "\0\0\0\0\0\0\0"s + data;
+  return bytes + bigEndian(bytes.size(), 4);
+}
+std::string video(char packetType, const std::string& packet) {
+  return tag(9, "\x17"s + packetType + "\0\0\0"s + packet);
+}
+std::string audio(const std::string& data) { return tag(8, data); }
+std::string unit(const std::string& bytes) { return bigEndian(bytes.size(), 4) + bytes; }
+std::string parameterSets(const std::string& sps, const std::string& pps) {
+  return video(0, "\x01\x42\x00\x1e\xff\xe1"s + bigEndian(sps.size(), 2) + sps + "\x01" +
+                      bigEndian(pps.size(), 2) + pps);
+}
+
+class HttpFlvDecoderTest : public testing::Test {
+ protected:
+  HttpFlvDecoderTest() {
+    JsonValue result;
+    call.getParameter("rtc.addref_media_engine", "", result);
+    decoder.initialize(stream);
+  }
+
+  CallServices services() {
+    CallServices services;
+    services.mediaEngine = [this](CallContext&) { return std::make_unique<Player>(received); };
+    return services;
+  }
+
+  HttpFlvDecoder::Result decode(const std::string& bytes) {
+    stream.insert(stream.end(), bytes.begin(), bytes.end());
+    return decoder.decode();
+  }
+
+  Received received;
+  TestContext context{services()};
+  CallContext call{*context, ""};
+  HttpFlvDecoder decoder{call};
+  std::vector<uint8_t> stream;
+};
+
+TEST_F(HttpFlvDecoderTest, MakesMediaPacketsOfUser1) {
+  EXPECT_EQ(decode(kFileHeader + parameterSets("\x67s", "\x68p") + video(1, unit("\x65key")) +
+                   video(1, unit("\x41"
+                                 "delta")) +
+                   video(2, "") + audio("\xaf\x01one") + tag(18, "about") + audio("\xaf\x01two")),
+            HttpFlvDecoder::kConsumed);
+  EXPECT_THAT(stream, IsEmpty());
+
+  EXPECT_THAT(received.frames(),
+              ElementsAre("\3\0\0\0\1gs\0\0\0\1hp\0\0\0\1ekey"s, "\2\0\0\0\1Adelta"s, "\2"));
+  const VideoLinkPacket& key = received.video[0];
+  const VideoLinkPacket& delta = received.video[1];
+  EXPECT_EQ(key.payload.substr(0, 4), "\x80\xff\0\0"s);
+  EXPECT_EQ(delta.payload.substr(0, 4), "\x80\xff\0\1"s);
+  EXPECT_EQ(delta.frameTimestamp, 1u);
+  EXPECT_THAT(
+      (std::vector<int>{key.framePackets, key.packetIndex, key.frameKind, key.codec, key.flags, key.last}),
+      ElementsAre(1, 0, 0, 2, 0xa0, 0));
+  EXPECT_EQ(delta.flags, 0x20);
+
+  ASSERT_THAT(received.audio, SizeIs(2));
+  EXPECT_EQ(received.audio[1].payload, "\x30\x30\x10two");
+  EXPECT_EQ(received.audio[1].timestamp, 960u);
+  EXPECT_EQ(received.audio[1].payloadType, 77);
+  EXPECT_EQ(received.audio[1].uid + received.video[1].uid, 2u);
+  EXPECT_THAT(received.playoutDelays, ElementsAre(2000, 2000));
+}
+
+TEST_F(HttpFlvDecoderTest, StreamsMayBeCutAnywhere) {
+  for (const char byte :
+       kFileHeader + parameterSets("s", "p") + video(1, unit("\x65key")) + audio("\xaf\x01one")) {
+    decode({byte});
+  }
+  EXPECT_THAT(stream, IsEmpty());
+  EXPECT_THAT(received.frames(), ElementsAre("\3\0\0\0\1s\0\0\0\1p\0\0\0\1ekey"s));
+  EXPECT_THAT(received.audio, SizeIs(1));
+}
+
+TEST_F(HttpFlvDecoderTest, DropsTagsThatContradictThemselves) {
+  decode(kFileHeader + parameterSets("s", "p"));
+  const std::string damaged[] = {
+      tag(9, "\x17"),
+      tag(9, "\x17\1"),
+      video(1, ""),
+      video(1, "\0\0\0"s),
+      video(1, "\0\0\0\0"s),
+      video(1, unit("")),
+      video(1, bigEndian(5, 4) + "four"),
+      video(1, bigEndian(0xffffffff, 4) + "four"),
+      video(1, unit("\x65key") + "!"),
+      tag(9, "\x17\0"s),
+      video(0, "\1\2\3\4\5\6\xff\xff"),
+      video(0, "\1\2\3\4\5\6\0\1s\1\0\2p"s),
+      tag(8, "\xaf"),
+      audio("\x2f\x01mp3"),
+      tag(8, ""),
+  };
+  for (const std::string& bytes : damaged) {
+    EXPECT_EQ(decode(bytes), HttpFlvDecoder::kConsumed) << testing::PrintToString(bytes);
+  }
+  EXPECT_THAT(received.video, IsEmpty());
+  EXPECT_THAT(received.audio, IsEmpty());
+  decode(video(1, unit("\x65key")));
+  EXPECT_THAT(received.frames(), ElementsAre("\3\0\0\0\1s\0\0\0\1p\0\0\0\1ekey"s));
+}
+
+class HttpFlvClientTest : public testing::Test {
+ protected:
+  HttpFlvClientTest() {
+    evhttp_bound_socket* socket = evhttp_bind_socket_with_handle(server, "127.0.0.1", 0);
+    SocketAddress address;
+    socklen_t length = SocketAddress::capacity();
+    getsockname(evhttp_bound_socket_get_fd(socket), address.data(), &length);
+    url = "http://" + address.text() + "/live.flv";
+    evhttp_set_gencb(
+        server,
+        [](evhttp_request* request, void* test) {
+          evhttp_send_reply_start(request, HTTP_OK, "OK");
+          static_cast<HttpFlvClientTest*>(test)->viewer = request;
+        },
+        this);
+    call.signals().playStreamState.connect(&slots, [this](bool started) { states.push_back(started); });
+  }
+  ~HttpFlvClientTest() override { evhttp_free(server); }
+
+  CallServices services() {
+    CallServices services;
+    services.mediaEngine = [this](CallContext&) { return std::make_unique<Player>(received); };
+    services.playStream = [](CallContext& call) { return std::make_unique<HttpFlvClient>(call); };
+    return services;
+  }
+
+  // Returns when the server has been asked.
+  void play() {
+    set(R"({"rtc.api.video.start_play_stream": ")" + url + "\"}");
+    ASSERT_TRUE(runUntil(context->networkEngine(), [this] { return viewer != nullptr; }));
+  }
+  void stop() { set(R"({"rtc.api.video.stop_play_stream": true})"); }
+  void set(const std::string& text) { context->parameterRegistry().setParameters(text.c_str(), true, false); }
+
+  void publish(const std::string& bytes) {
+    evbuffer* piece = evbuffer_new();
+    evbuffer_add(piece, bytes.data(), bytes.size());
+    evhttp_send_reply_chunk(viewer, piece);
+    evbuffer_free(piece);
+  }
+
+  Received received;
+  TestContext context{services()};
+  CallContext call{*context, ""};
+  SlotOwner slots;
+  std::vector<bool> states;
+  evhttp* server = evhttp_new(context->networkEngine().eventBase());
+  evhttp_request* viewer = nullptr;
+  std::string url;
+};
+
+TEST_F(HttpFlvClientTest, PlaysWhatAnotherProgramPublishes) {
+  std::vector<Picture> pictures(5, Picture(kWidth * kHeight));
+  for (int i = 0; i < 5; ++i) {
+    for (int at = 0; at < kWidth * kHeight; ++at) {
+      pictures[i][at] = static_cast<uint8_t>(50 + at / kWidth + at % kWidth + 10 * i);
+    }
+  }
+  const FlvSample sample = makeFlvSample(pictures);
+
+  play();
+  constexpr size_t kPiece = 700;
+  for (size_t at = 0; at < sample.stream.size(); at += kPiece) publish(sample.stream.substr(at, kPiece));
+  evhttp_send_reply_end(viewer);
+  ASSERT_TRUE(
+      runUntil(context->networkEngine(), [&] { return received.audio.size() > sample.aacFrames.size(); }));
+
+  std::vector<std::string> frames = received.frames();
+  for (std::string& frame : frames) frame.erase(0, 1);
+  if (frames.back().empty()) frames.pop_back();  // the end of the sequence
+  const std::vector<Picture> seen = decodeH264(frames);
+  ASSERT_THAT(seen, SizeIs(pictures.size()));
+  for (size_t i = 0; i < seen.size(); ++i) {
+    EXPECT_THAT(
+        seen[i],
+        Pointwise(Truly([](const auto& pair) { return std::abs(std::get<0>(pair) - std::get<1>(pair)) < 8; }),
+                  pictures[i]));
+  }
+  ASSERT_THAT(sample.aacFrames, Not(IsEmpty()));
+  // The first packet holds the decoder's configuration.
+  for (size_t i = 0; i < sample.aacFrames.size(); ++i) {
+    EXPECT_EQ(received.audio[i + 1].payload.substr(3), sample.aacFrames[i]);
+  }
+}
+
+TEST_F(HttpFlvClientTest, HearsNothingAfterTheStop) {
+  play();
+  publish(kFileHeader + audio("\xaf\x01one"));
+  ASSERT_TRUE(runUntil(context->networkEngine(), [&] { return !received.audio.empty(); }));
+  publish(audio("\xaf\x01two"));
+  stop();
+  advance(context->networkEngine(), 100);
+  EXPECT_THAT(received.audio, SizeIs(1));
+  EXPECT_THAT(states, ElementsAre(true, false));
+}
+
+TEST_F(HttpFlvClientTest, LeavesAServerThatSendsSomethingElse) {
+  play();
+  bool isClosed = false;
+  evhttp_connection_set_closecb(
+      evhttp_request_get_connection(viewer),
+      [](evhttp_connection*, void* closed) { *static_cast<bool*>(closed) = true; }, &isClosed);
+  publish("<html>no such stream");
+  EXPECT_TRUE(runUntil(context->networkEngine(), [&] { return isClosed; }));
+}
+
+}  // namespace
+}  // namespace vocta::rtc

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vocta::rtc {
+
+// The pieces between delimiters, empty ones too; but nothing follows a delimiter at the end.
+inline std::vector<std::string> splitString(std::string_view text, char delimiter) {
+  std::vector<std::string> pieces;
+  while (!text.empty()) {
+    const size_t end = std::min(text.find(delimiter), text.size());
+    pieces.emplace_back(text.substr(0, end));
+    text.remove_prefix(std::min(end + 1, text.size()));
+  }
+  return pieces;
+}
+
+}  // namespace vocta::rtc
