@@ -16,6 +16,9 @@ enum AppMode {
   kAppModeAudience = 6,
 };
 
+// "tovu_app" on a slow network has a codec and packets of its own.
+bool savesBandwidth();
+
 // Milliseconds that the sound of this device takes more than its driver tells.
 int aecDelayOffset(int magicId, bool usesOpensl);
 

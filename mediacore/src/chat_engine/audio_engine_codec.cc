@@ -58,11 +58,7 @@ std::string_view codecOfMode(int appMode) {
 
 }  // namespace
 
-bool AudioEngineWrapper::isSavingBandwidth() {
-  if (gLocalNetworkType != kSlowNetwork || !get(profile::kTovuApp)) return false;
-  m_lastNetworkType = kSlowNetwork;
-  return true;
-}
+bool savesBandwidth() { return gLocalNetworkType == kSlowNetwork && get(profile::kTovuApp); }
 
 int AudioEngineWrapper::numOfCodecs() { return m_voice ? m_voice->codec->NumOfCodecs() : -1; }
 
@@ -76,7 +72,7 @@ int AudioEngineWrapper::findCodecByName(std::string_view name) {
 
 int AudioEngineWrapper::getCodecInfo(int index, char* text, int size) {
   if (!m_voice) return -1;
-  if (isSavingBandwidth()) {
+  if (savesBandwidth()) {
     if (const int found = findCodecByName("OQTA"); found >= 0) index = found;
   }
   CodecInst codec;
@@ -88,7 +84,7 @@ int AudioEngineWrapper::getCodecInfo(int index, char* text, int size) {
 
 int AudioEngineWrapper::setCodecByName(const char* name) {
   if (!name || !*name) return -1;
-  if (isSavingBandwidth()) name = "OQTA";
+  if (savesBandwidth()) name = "OQTA";
   const int index = findCodecByName(name);
   if (index < 0) return -1;
   const int result = setCodec(index);
@@ -147,7 +143,7 @@ int AudioEngineWrapper::setMultiFrameInterleave(int frames, int interleave) {
     frames = 3, interleave = 0;
   } else if (isForMusic(appMode) || get(profile::kApplicationMode) == kLiveBroadcasting) {
     frames = 1, interleave = 0;
-  } else if (isSavingBandwidth()) {
+  } else if (savesBandwidth()) {
     frames = 8, interleave = 0;
   }
   if (frames < 1 || frames > kMaxFrames) frames = m_framesPerPacket;

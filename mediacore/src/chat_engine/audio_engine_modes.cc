@@ -103,11 +103,11 @@ int AudioEngineWrapper::setClientRole(IChatEngine::MEDIA_ENGINE_ROLE_TYPE role) 
     return 0;
   }
   setAppModeForEngine();
-  restart();
+  const int result = restart();
   m_clientRole = role;
   log(kTraceDebugInfo, "Set Application Specific Mode to No. %d, audience mode %d, solo mode %d", role,
       get(profile::kAudienceMode), get(profile::kSoloMode));
-  return 0;
+  return result;
 }
 
 int AudioEngineWrapper::queryGameSoundStatus(bool& required) {

@@ -51,6 +51,7 @@ int AudioEngineWrapper::terminate() {
   m_voice->base->StopFarEndRecording();
   m_voice->base->Terminate();
   m_voice.reset();
+  m_isInitialized = false;
   return 0;
 }
 
@@ -144,7 +145,7 @@ int AudioEngineWrapper::SendPacket(const void* packet, uint16_t length, uint32_t
   constexpr uint32_t kSecondEncoder = 0x80;
   IAudioTransport* const transport = m_transport;
   if (!transport) return -1;
-  if (gLocalNetworkType != m_lastNetworkType && isSavingBandwidth()) {
+  if (gLocalNetworkType != m_lastNetworkType && savesBandwidth()) {
     setCodecByName("OQTA");
     setMultiFrameInterleave(8, 0);
   }

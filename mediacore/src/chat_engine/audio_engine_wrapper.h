@@ -91,7 +91,7 @@ class AudioEngineWrapper final : public IAudioEngine,
   int setMicSensitivity(int level);
   // Lets users with headphones hear themselves.
   int setAudioEarsBack(bool enable);
-  // Whether there is a picture to keep in step with.
+  // With video, two microphones may tell the talker from the room.
   void setEnableVideoInAudio() { m_isVideoOn = true; }
 
   // --- What the voice engine does as it's told (audio_engine_operations.cc)
@@ -265,8 +265,6 @@ class AudioEngineWrapper final : public IAudioEngine,
   bool startStreams();
   int beginDeviceTest(bool playout);
   int stopPlayoutTest(bool decoding);
-  // "tovu_app" on a slow network has settings of its own.
-  bool isSavingBandwidth();
   int findCodecByName(std::string_view name);
   void setLiveProcessing();
   void setEchoCanceller(AEC_TYPE type);

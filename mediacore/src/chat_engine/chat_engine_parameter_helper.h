@@ -1,12 +1,9 @@
 #pragma once
 
 #include <cstddef>
-#include <functional>
 #include <string>
 
 #include "chat_engine/chat_engine.h"
-
-struct cJSON;
 
 namespace VoctaRTC {
 class JsonWrapper;
@@ -19,7 +16,7 @@ namespace vocta::media {
 class ChatEngineParameterHelper {
  public:
   explicit ChatEngineParameterHelper(ChatEngine& engine)
-      : m_engine(engine), m_audio(engine.getAudioEngine()), m_video(engine.getVideoEngine()) {}
+      : m_audio(engine.getAudioEngine()), m_video(engine.getVideoEngine()) {}
 
   int setBoolParameter(const char* key, bool value);
   int setIntParameter(const char* key, int value);
@@ -35,7 +32,6 @@ class ChatEngineParameterHelper {
   int applyMediaEngineMode(const char* text);
   int getCameraParameter(const VoctaRTC::JsonWrapper& query, char* out, size_t* length);
 
-  ChatEngine& m_engine;
   AudioEngineWrapper* const m_audio;
   VideoEngine* const m_video;
 };

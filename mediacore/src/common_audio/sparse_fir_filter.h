@@ -5,8 +5,7 @@
 
 namespace VoctaRTC {
 
-// Finite impulse response filter whose only taps are `offset`, `offset + sparsity`, `offset + 2 * sparsity`,
-// ...
+// Finite impulse response filter that has one tap every `sparsity` samples, the first at `offset`.
 class SparseFIRFilter {
  public:
   SparseFIRFilter(const float* nonzero_coeffs, size_t num_nonzero_coeffs, size_t sparsity, size_t offset);

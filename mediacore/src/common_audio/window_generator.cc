@@ -35,8 +35,8 @@ void WindowGenerator::KaiserBesselDerived(float alpha, size_t length, float* win
   double sum = 0;
   for (size_t i = 0; i <= half; ++i) {
     const double r = 4.0 * static_cast<double>(i) / static_cast<double>(length) - 1;
-    sum += BesselI0(scale * scale *
-                    (1 - r * r));  // 1 - r^2 may end a little below 0, which the polynomial allows
+    // 1 - r^2 may end a little below 0, which the polynomial allows.
+    sum += BesselI0(scale * scale * (1 - r * r));
     window[i] = static_cast<float>(sum);
   }
   for (size_t i = 0; i < half; ++i) {

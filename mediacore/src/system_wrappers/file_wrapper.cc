@@ -139,7 +139,7 @@ int32_t FileWrapperImpl::WriteText(const char* format, ...) {
   va_start(arguments, format);
   const int written = vfprintf(handle_.get(), format, arguments);
   va_end(arguments);
-  if (written < 0) {
+  if (written < 0 || ferror(handle_.get())) {
     CloseInternally();
     return -1;
   }
@@ -155,7 +155,8 @@ bool FileWrapperImpl::Write(const void* buffer, int32_t length) {
   }
   const size_t written = fwrite(buffer, 1, length, handle_.get());
   bytes_written_ += written;
-  if (written < static_cast<size_t>(length)) {
+  // What went into the buffer counts as written even when the buffer couldn't be emptied.
+  if (written < static_cast<size_t>(length) || ferror(handle_.get())) {
     CloseInternally();
     return false;
   }

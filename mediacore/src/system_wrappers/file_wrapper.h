@@ -31,8 +31,8 @@ class FileWrapper : public InStream, public OutStream {
 
   // With AutoReopen, also true for a file that closed after a failure and will be opened again.
   virtual bool Open() = 0;
-  // Writing always appends; text reaches the file by whole lines, so that several processes can share a log. A
-  // failure changes nothing: an earlier file stays open. `loop` keeps a file open that was read to its end.
+  // Writing always appends; text reaches the file by whole lines, so that several processes can share a log.
+  // A failure changes nothing: an earlier file stays open. `loop` keeps a file open that was read to its end.
   virtual int32_t OpenFile(const char* name, bool read_only, bool loop = false, bool text = false) = 0;
   // Opens the same file again.
   virtual int32_t OpenFile() = 0;

@@ -62,12 +62,12 @@ struct ThreadState {
 void ThreadState::Run() {
   if (!name.empty()) pthread_setname_np(pthread_self(), name.substr(0, kMaxSystemName).c_str());
   SetPriority(priority);
+  TraceStart();
   std::unique_lock hold(flag_lock);
   started = true;
   changed.notify_all();
   hold.unlock();
 
-  TraceStart();
   for (bool again = true; again;) {
     again = run();
     std::scoped_lock hold_flags(flag_lock);

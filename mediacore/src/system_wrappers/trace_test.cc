@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "system_wrappers/checks.h"
+#include "system_wrappers/event_tracer.h"
 #include "system_wrappers/log_message.h"
 #include "system_wrappers/trace_capture.h"
 #include "system_wrappers/trace_impl.h"
@@ -270,6 +271,24 @@ TEST(LogMessageTest, LineStartsWithItsSourceAndIsTakenLiterally) {
   EXPECT_THAT(capture.LastLine(), EndsWith("; x"));
   EXPECT_FALSE(LogMessage::Loggable(kLogVerbose));
   EXPECT_FALSE(LogMessage::Loggable(static_cast<LoggingSeverity>(6)));
+}
+
+TEST(EventTracerTest, RecordsScopesOfEnabledCategories) {
+  static std::string events;
+  const auto traced_scope = [] { VRTC_TRACE_SCOPE("vrtc", "scope"); };
+  const auto never_enabled = [] { VRTC_TRACE_SCOPE("other", "scope"); };
+  EXPECT_EQ(*EventTracer::GetCategoryEnabled("vrtc"), 0);
+  SetupEventTracer(
+      [](const char* category) -> const uint8_t* {
+        static const uint8_t enabled[] = {0, 1};
+        return &enabled[std::string_view(category) == "vrtc"];
+      },
+      [](char phase, const uint8_t*, const char* name, uint64_t, int32_t, const char**, const uint8_t*,
+         const uint64_t*, uint8_t) { events += phase + std::string(name); });
+  traced_scope();
+  never_enabled();
+  SetupEventTracer(nullptr, nullptr);
+  EXPECT_EQ(events, "BscopeEscope");
 }
 
 TEST(CheckDeathTest, FailedCheckSaysWhereAndWhy) {

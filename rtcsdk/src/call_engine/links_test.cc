@@ -228,7 +228,8 @@ TEST_F(LinksTest, ACallThatAServerEndsComesBackWithANewKey) {
     EXPECT_FALSE(call().isJoined());
     EXPECT_EQ(relay.count<VosLoginRequest>(), logins);
 
-    call().parameters().network.renewChannelKey.set(renewal.key);
+    const std::string renew = R"({"rtc.renew_channel_key": ")" + std::string(renewal.key) + "\"}";
+    context->parameterRegistry().setParameters(renew.c_str(), true, true);
     run(50);
     EXPECT_TRUE(call().isJoined());
     EXPECT_EQ(directory.last<VocsCreateChannelRequest>().key, renewal.key);

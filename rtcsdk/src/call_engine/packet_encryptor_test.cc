@@ -77,7 +77,7 @@ TEST_F(PacketEncryptorTest, SpeaksTheFormatOfThePeers) {
   for (const auto& [mode, cipher] : modes) {
     call.parameters().session.encryptionMode.set(mode);
     encryptor = PacketEncryptor::create(call);
-    encryptor->setServerClock(0x01020304'000 - 5000);
+    encryptor->setServerClock(0x01020304 * int64_t{1000} - 5000);
     // The second packet begins as afresh as the first.
     for (const char* text : {"first\xff", "other\xff"}) {
       AudioLinkPacket packet = voice(text);

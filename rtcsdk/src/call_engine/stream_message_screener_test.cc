@@ -87,7 +87,7 @@ TEST_F(StreamMessageScreenerTest, AsksForMissingMessagesUntilTheyCome) {
   EXPECT_THAT(wanted(), ElementsAre(2));
   screener.onSyncSeq(5);
   nowMs = steadyMs() + 100;
-  EXPECT_THAT(wanted(), ElementsAre(4, 5, 2));
+  EXPECT_THAT(wanted(), ElementsAre(4, 5));
   // An answer is no news of what was sent behind it.
   receive(7, false, true);
   receive(2, false, true);

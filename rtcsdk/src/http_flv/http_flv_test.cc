@@ -188,7 +188,10 @@ class HttpFlvClientTest : public testing::Test {
         this);
     call.signals().playStreamState.connect(&slots, [this](bool started) { states.push_back(started); });
   }
-  ~HttpFlvClientTest() override { evhttp_free(server); }
+  ~HttpFlvClientTest() override {
+    endStream();
+    evhttp_free(server);
+  }
 
   CallServices services() {
     CallServices services;
@@ -210,6 +213,10 @@ class HttpFlvClientTest : public testing::Test {
     evbuffer_add(piece, bytes.data(), bytes.size());
     evhttp_send_reply_chunk(viewer, piece);
     evbuffer_free(piece);
+  }
+
+  void endStream() {
+    if (viewer) evhttp_send_reply_end(std::exchange(viewer, nullptr));
   }
 
   Received received;
@@ -234,7 +241,7 @@ TEST_F(HttpFlvClientTest, PlaysWhatAnotherProgramPublishes) {
   play();
   constexpr size_t kPiece = 700;
   for (size_t at = 0; at < sample.stream.size(); at += kPiece) publish(sample.stream.substr(at, kPiece));
-  evhttp_send_reply_end(viewer);
+  endStream();
   ASSERT_TRUE(
       runUntil(context->networkEngine(), [&] { return received.audio.size() > sample.aacFrames.size(); }));
 

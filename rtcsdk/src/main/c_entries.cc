@@ -1,10 +1,13 @@
 #include "call_engine/call_manager.h"
 #include "common/errors.h"
 #include "common/version.h"
+#include "http_flv/http_flv_client.h"
 #include "main/rtc_engine_impl.h"
 #include "media_bridge/chat_engine_wrapper.h"
 #include "p2p/peer_manager.h"
 #include "plugin_manager/plugin_encryption.h"
+#include "web_services/lastmile_tester.h"
+#include "web_services/recording_service_client.h"
 
 using namespace vocta::rtc;
 
@@ -19,6 +22,9 @@ CallServices services() {
   };
   services.mediaEngine = [](CallContext& call) { return std::make_unique<ChatEngineWrapper>(call); };
   services.peerManager = [](CallContext& call) { return std::make_unique<PeerManager>(call); };
+  services.lastmileTester = [](CallContext& call) { return std::make_unique<LastmileTester>(call); };
+  services.recordingService = [](CallContext& call) { return std::make_unique<RecordingServiceClient>(call); };
+  services.playStream = [](CallContext& call) { return std::make_unique<HttpFlvClient>(call); };
   return services;
 }
 

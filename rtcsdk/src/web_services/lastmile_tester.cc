@@ -10,7 +10,6 @@
 #include "context/event_notifier.h"
 #include "network/network_engine.h"
 #include "network/network_monitor.h"
-#include "protocol/vos_messages.h"
 
 namespace vocta::rtc {
 namespace {

@@ -10,12 +10,13 @@
 #include "context/call_services.h"
 #include "network/timer.h"
 #include "network/udp_server.h"
+#include "protocol/vos_messages.h"
 #include "rtc/rtc_engine_event_handler.h"
 
 namespace vocta::rtc {
 
-// Exchanges as many bytes with a media server as the user's video would take, and grades the way there and back
-// every two seconds.
+// Exchanges as many bytes with a media server as the user's video would take, and grades the way there and
+// back every two seconds.
 class LastmileTester : public ILastmileTester, public SlotOwner {
  public:
   explicit LastmileTester(CallContext& context);

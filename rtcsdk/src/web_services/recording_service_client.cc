@@ -21,6 +21,8 @@ namespace vocta::rtc {
 namespace {
 
 constexpr uint16_t kHttpPort = 80;
+// The cache resolves nothing on wired networks.
+constexpr bool kUseCache = false;
 // Shared with the recording service.
 constexpr uint64_t kAppIdSeed = 0x7265636f72646572;
 
@@ -63,11 +65,10 @@ std::string encrypt(EVP_PKEY& key, const std::string& text) {
   const KeyContextPtr context(EVP_PKEY_CTX_new(&key, nullptr));
   std::string bytes(EVP_PKEY_get_size(&key), '\0');
   size_t size = bytes.size();
-  const bool isEncrypted =
-      context && EVP_PKEY_encrypt_init(context.get()) > 0 &&
-      EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) > 0 &&
-      EVP_PKEY_encrypt(context.get(), reinterpret_cast<uint8_t*>(bytes.data()), &size,
-                       reinterpret_cast<const uint8_t*>(text.data()), text.size()) > 0;
+  const bool isEncrypted = context && EVP_PKEY_encrypt_init(context.get()) > 0 &&
+                           EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) > 0 &&
+                           EVP_PKEY_encrypt(context.get(), reinterpret_cast<uint8_t*>(bytes.data()), &size,
+                                            reinterpret_cast<const uint8_t*>(text.data()), text.size()) > 0;
   return isEncrypted ? urlEncode(commons::ZBase64::Encode(bytes.data(), size)) : "";
 }
 
@@ -109,7 +110,7 @@ RecordingServiceClient::RecordingServiceClient(CallContext& context, RecordingDi
         if (error || addresses.empty()) return;
         m_discovery.address = SocketAddress::fromText(addresses.front(), kHttpPort);
       },
-      true);
+      kUseCache);
 }
 
 int RecordingServiceClient::startRecordingService(const std::string& key) {
@@ -196,7 +197,7 @@ void RecordingServiceClient::onDiscovered(int result, const std::string& body) {
       [this, port](int error, const std::vector<std::string>& addresses) {
         if (!error && !addresses.empty()) onServerKnown(addresses.front(), port);
       },
-      true);
+      kUseCache);
 }
 
 void RecordingServiceClient::onServerKnown(const std::string& address, const std::string& port) {
@@ -239,9 +240,8 @@ void RecordingServiceClient::send(Action action) {
   log(kLogDebug, "[rec-s] %s: %s", texts.url, url.c_str());
   if (action != Action::kQuery) url += "/" + m_recordingKey;
   if (action == Action::kStart) url += encryptionParameters();
-  request.start(url, "", [this, action](int result, const std::string& body) {
-    onResult(action, result, body);
-  });
+  request.start(url, "",
+                [this, action](int result, const std::string& body) { onResult(action, result, body); });
 }
 
 // With these the server can decrypt the channel.

@@ -243,6 +243,7 @@ int32_t OQTA_LPC_inverse_pred_gain(std::span<const int16_t> a_Q12) {
 int32_t OQTA_LPC_inverse_pred_gain_Q24(std::span<const int32_t> a_Q24) {
   constexpr int64_t kOne = 1 << 24;
   constexpr int64_t kMaxReflection = kOne - kOne / 8192;
+  constexpr int64_t kMinGain_Q30 = (1 << 30) / 10000;    // below that, rounding decides about stability
   constexpr int64_t kMaxCoefficient = int64_t{1} << 33;  // keeps the products below in 64 bits
 
   std::array<int64_t, kMaxLpcOrder> a;
@@ -253,6 +254,7 @@ int32_t OQTA_LPC_inverse_pred_gain_Q24(std::span<const int32_t> a_Q24) {
     if (std::abs(reflection) > kMaxReflection) return 0;
     const int64_t left_Q24 = kOne - ((reflection * reflection) >> 24);
     gain_Q30 = (gain_Q30 * left_Q24) >> 24;
+    if (gain_Q30 < kMinGain_Q30) return 0;
     const int64_t inverse_Q16 = (int64_t{1} << 40) / left_Q24;
     for (int n = 0; n < (k + 1) / 2; ++n) {
       const int64_t low = a[n] + ((a[k - 1 - n] * reflection) >> 24);

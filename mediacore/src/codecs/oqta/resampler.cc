@@ -140,11 +140,11 @@ void OQTA_resampler_private_down_FIR(Resampler& resampler, int16_t* output, cons
                                resampler.coefficients, samples);
     for (int32_t position = 0; position < samples << 16; position += resampler.inverse_ratio_Q16) {
       const int phase = (position & 0xFFFF) * resampler.fir_fractions >> 16;
-      const int16_t* taps_Q15 = resampler.coefficients + 2 + phase * kDownFirTaps;
+      const int16_t* taps_Q14 = resampler.coefficients + 2 + phase * kDownFirTaps;
       const int32_t* x = &buffer_Q8[position >> 16];
       int64_t sum = 0;
-      for (int i = 0; i < kDownFirTaps; ++i) sum += int64_t{x[i]} * taps_Q15[i];
-      *output++ = saturate16(rshift_round64(sum, 15 + 8));
+      for (int i = 0; i < kDownFirTaps; ++i) sum += int64_t{x[i]} * taps_Q14[i];
+      *output++ = saturate16(rshift_round64(sum, 14 + 8));
     }
     std::copy_n(buffer_Q8.begin() + samples, kDownFirTaps, buffer_Q8.begin());
     input += batch;
@@ -197,7 +197,7 @@ void ChooseCore(Resampler& resampler, int input_rate, int output_rate) {
 }
 
 int BatchSize(int input_rate, int output_rate) {
-  if (input_rate % 100 == 0) return input_rate / 100;
+  if (input_rate % 100 == 0 && output_rate % 100 == 0) return input_rate / 100;
   const int cycle = input_rate / std::gcd(input_rate, output_rate);
   const int whole_cycles = kMaxBatch / cycle * cycle;
   return whole_cycles > 0 ? whole_cycles : kMaxBatch;
@@ -308,11 +308,11 @@ void FilterDown(std::array<int32_t, states>& state, int16_t* output, const int16
     OQTA_resampler_private_AR2(&state[taps], &buffer_Q8[taps], input, coefficients, batch);
     for (int start = 0; start + step <= batch; start += step) {
       for (int phase = 0; phase < phases; ++phase) {
-        const int16_t* taps_Q15 = coefficients + 2 + phase * taps;
+        const int16_t* taps_Q14 = coefficients + 2 + phase * taps;
         const int32_t* x = &buffer_Q8[start + phase * step / phases];
         int64_t sum = 0;
-        for (int i = 0; i < taps; ++i) sum += int64_t{x[i]} * taps_Q15[i];
-        *output++ = saturate16(rshift_round64(sum, 15 + 8));
+        for (int i = 0; i < taps; ++i) sum += int64_t{x[i]} * taps_Q14[i];
+        *output++ = saturate16(rshift_round64(sum, 14 + 8));
       }
     }
     std::copy_n(buffer_Q8.begin() + batch, taps, buffer_Q8.begin());

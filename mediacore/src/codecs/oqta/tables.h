@@ -150,7 +150,7 @@ extern const int32_t OQTA_resampler_up2_lq_1;
 extern const int32_t OQTA_resampler_up2_hq_0[2];
 extern const int32_t OQTA_resampler_up2_hq_1[2];
 extern const int32_t OQTA_resampler_up2_hq_notch;
-// Two coefficients of the AR2 section (Q14), then the taps of each phase (Q15).
+// Two coefficients of the AR2 section and the taps of each phase, Q14.
 extern const int16_t OQTA_Resampler_3_4_COEFS[2 + 3 * kDownFirTaps];
 extern const int16_t OQTA_Resampler_2_3_COEFS[2 + 2 * kDownFirTaps];
 extern const int16_t OQTA_Resampler_1_2_COEFS[2 + kDownFirTaps];

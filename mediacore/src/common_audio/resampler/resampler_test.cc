@@ -9,32 +9,14 @@
 #include "common_audio/resampler/push_resampler.h"
 #include "common_audio/resampler/simple_resampler.h"
 #include "common_audio/resampler/sinc_resampler.h"
+#include "common_audio/signal_processing/test_signals.h"
 
 namespace VoctaRTC {
 namespace {
 
-double Sine(double hz, double seconds) { return 10000 * std::sin(2 * std::numbers::pi * hz * seconds); }
-
-// The amplitude of a sine of `hz` in the samples, and what else there is beside it.
-struct Content {
-  double amplitude;
-  double rest;
-  double phase;
-};
-Content Analyse(const std::vector<int16_t>& samples, double hz, int rate) {
-  double in_phase = 0, across = 0;
-  const double step = 2 * std::numbers::pi * hz / rate;
-  for (size_t i = 0; i < samples.size(); ++i) {
-    in_phase += samples[i] * std::sin(step * i) * 2 / samples.size();
-    across += samples[i] * std::cos(step * i) * 2 / samples.size();
-  }
-  double rest = 0;
-  for (size_t i = 0; i < samples.size(); ++i) {
-    rest += std::pow(samples[i] - in_phase * std::sin(step * i) - across * std::cos(step * i), 2) /
-            samples.size();
-  }
-  return {std::hypot(in_phase, across), std::sqrt(2 * rest), std::atan2(across, in_phase)};
-}
+using spl::MeasureTone;
+using spl::Tone;
+using spl::ToneMeasure;
 
 TEST(Resampler, EveryRatio) {
   const struct {
@@ -50,20 +32,18 @@ TEST(Resampler, EveryRatio) {
   for (const auto& ratio : kRatios) {
     SCOPED_TRACE(testing::Message() << ratio.in_hz << " to " << ratio.out_hz);
     Resampler resampler(ratio.in_hz, ratio.out_hz, kResamplerSynchronous);
-    constexpr int kBlock = 5280;  // of which all smallest blocks are parts
-    std::vector<int16_t> in(kBlock), out;
+    constexpr int kBlock = 5280;  // of which all smallest blocks, and periods of 400 Hz, are parts
+    const std::vector<int16_t> in = Tone(4 * kBlock, 400, ratio.in_hz, 10000);
+    std::vector<int16_t> out(int64_t{kBlock} * ratio.out_hz / ratio.in_hz);
     int length = 0;
     for (int block = 0; block < 4; ++block) {
-      for (int i = 0; i < kBlock; ++i) {
-        in[i] = static_cast<int16_t>(std::lround(Sine(440, (block * kBlock + i) / double(ratio.in_hz))));
-      }
-      out.assign(int64_t{kBlock} * ratio.out_hz / ratio.in_hz, 0);
-      ASSERT_EQ(resampler.Push(in.data(), kBlock, out.data(), static_cast<int>(out.size()), length), 0);
+      const int16_t* const samples = &in[block * kBlock];
+      ASSERT_EQ(resampler.Push(samples, kBlock, out.data(), static_cast<int>(out.size()), length), 0);
       ASSERT_EQ(length, static_cast<int>(out.size()));
     }
-    const Content content = Analyse(out, 440, ratio.out_hz);
-    EXPECT_NEAR(content.amplitude, 10000, 300);
-    EXPECT_LT(content.rest, 150);
+    const ToneMeasure tone = MeasureTone(out, 400, ratio.out_hz);
+    EXPECT_NEAR(tone.amplitude, 10000, 300);
+    EXPECT_LT(tone.rest, 100);
 
     EXPECT_EQ(resampler.Push(in.data(), kBlock, out.data(), static_cast<int>(out.size()) - 1, length), -1);
     if (ratio.block > 1) {
@@ -107,15 +87,15 @@ TEST(Resampler, RefusesWhatItCantDo) {
 std::vector<int16_t> Push(int in_hz, int out_hz, double hz) {
   PushResampler resampler;
   EXPECT_EQ(resampler.InitializeIfNeeded(in_hz, out_hz, 1), 0);
-  std::vector<int16_t> in(in_hz / 100), out(out_hz / 100), result;
-  for (int block = 0; block < 100; ++block) {
-    for (int i = 0; i < in_hz / 100; ++i) {
-      in[i] = static_cast<int16_t>(std::lround(Sine(hz, (block * (in_hz / 100) + i) / double(in_hz))));
-    }
-    EXPECT_EQ(resampler.Resample(in.data(), in_hz / 100, out.data(), out_hz / 100), out_hz / 100);
-    if (block >= 50) result.insert(result.end(), out.begin(), out.end());
+  const int in_block = in_hz / 100;
+  const int out_block = out_hz / 100;
+  const std::vector<int16_t> in = Tone(in_hz, hz, in_hz, 10000);
+  std::vector<int16_t> out(out_hz);
+  for (int i = 0; i < 100; ++i) {
+    EXPECT_EQ(resampler.Resample(&in[i * in_block], in_block, &out[i * out_block], out_block), out_block);
   }
-  return result;
+  out.erase(out.begin(), out.begin() + out_hz / 2);
+  return out;
 }
 
 TEST(PushResampler, KeepsTheSoundAndItsDelay) {
@@ -125,11 +105,11 @@ TEST(PushResampler, KeepsTheSoundAndItsDelay) {
                 {48000, 44100}, {8000, 48000},  {32000, 24000}};
   for (const auto& rates : kRates) {
     SCOPED_TRACE(testing::Message() << rates.in_hz << " to " << rates.out_hz);
-    const Content content = Analyse(Push(rates.in_hz, rates.out_hz, 100), 100, rates.out_hz);
-    EXPECT_NEAR(content.amplitude, 10000, 100);
-    EXPECT_LT(content.rest, 10);
+    const ToneMeasure tone = MeasureTone(Push(rates.in_hz, rates.out_hz, 100), 100, rates.out_hz);
+    EXPECT_NEAR(tone.amplitude, 10000, 100);
+    EXPECT_LT(tone.rest, 7);
     // Half a kernel, and less than one output more.
-    const double delay = -content.phase / (2 * std::numbers::pi * 100) * rates.in_hz;
+    const double delay = -tone.phase / (2 * std::numbers::pi * 100) * rates.in_hz;
     EXPECT_GT(delay, 15.9);
     EXPECT_LT(delay, 16 + static_cast<double>(rates.in_hz) / rates.out_hz);
   }
@@ -137,7 +117,7 @@ TEST(PushResampler, KeepsTheSoundAndItsDelay) {
 
 TEST(PushResampler, KeepsOutWhatTheLowerRateCantHold) {
   // 12 kHz would come back as 4 kHz.
-  const Content alias = Analyse(Push(48000, 16000, 12000), 4000, 16000);
+  const ToneMeasure alias = MeasureTone(Push(48000, 16000, 12000), 4000, 16000);
   EXPECT_LT(20 * std::log10((alias.amplitude + alias.rest) / 10000), -70);
 }
 

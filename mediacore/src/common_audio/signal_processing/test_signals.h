@@ -35,7 +35,8 @@ std::vector<T> Noise(int length, uint32_t seed) {
 
 struct ToneMeasure {
   double amplitude;
-  double rest;  // the root mean square of everything else
+  double rest;   // the root mean square of everything else
+  double phase;  // at the first sample; 0 for a sine that begins there
 };
 
 // Finds the tone's part in the samples, which should hold whole periods.
@@ -50,7 +51,8 @@ inline ToneMeasure MeasureTone(std::span<const int16_t> samples, double hz, doub
     energy += double(samples[i]) * samples[i] / samples.size();
   }
   const double amplitude = std::hypot(sine, cosine);
-  return {amplitude, std::sqrt(std::max(0.0, energy - amplitude * amplitude / 2))};
+  const double rest = energy - amplitude * amplitude / 2;
+  return {amplitude, std::sqrt(std::max(0.0, rest)), std::atan2(cosine, sine)};
 }
 
 }  // namespace spl

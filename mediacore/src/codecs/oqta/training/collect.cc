@@ -119,19 +119,23 @@ void CollectFrames(const char* speech, int khz, int bit_rate, const std::string&
   }
 }
 
-// Without the feedback that holds the rate: the quality alone decides.
+// Of frames with speech, and without the feedback that holds the rate: the quality alone decides.
 void MeasureRates(const char* speech, int khz) {
   const auto samples = ReadSamples(speech);
   const size_t length = 20 * khz;
   for (const int snr_Q1 : OQTA_SNR_table_Q1) {
     CoreEncoder encoder(khz, 20000);
     size_t bytes = 0;
+    size_t frames = 0;
     for (size_t start = 0; start + length <= samples.size(); start += length) {
-      bytes += encoder.Encode(std::span(samples).subspan(start, length)).size();
+      const size_t packet = encoder.Encode(std::span(samples).subspan(start, length)).size();
       encoder.state->snr_Q7 = snr_Q1 * 64;
       encoder.state->buffered_ms = 0;
+      if (encoder.state->speech_activity_Q8 < 128) continue;
+      bytes += packet;
+      ++frames;
     }
-    std::printf("%.0f\n", static_cast<double>(bytes) * 8 * khz * 1000 / static_cast<double>(samples.size()));
+    std::printf("%.0f\n", static_cast<double>(bytes) * 8 * 50 / static_cast<double>(frames));
   }
 }
 

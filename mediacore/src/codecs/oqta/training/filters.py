@@ -57,19 +57,23 @@ def poles(radius, angle):
     return np.array([2 * radius * np.cos(angle), -radius * radius])
 
 
-def shaped_fir(cutoff, fractions, taps, radius=0.5):
+def shaped_fir(cutoff, fractions, taps):
     """A low-pass of two poles and a symmetric FIR with `fractions` phases; returns poles and phases."""
-    ar = poles(radius, cutoff)
-    length = taps * fractions
     w = np.linspace(0, np.pi * fractions, 400 * fractions)
     edge = 0.86 * cutoff
     past = 1.12 * cutoff
-    response = 1 / np.abs(1 - ar[0] * np.exp(-1j * w) - ar[1] * np.exp(-2j * w))
     wanted = np.where(w <= edge, 1.0, 0.0)
-    weight = np.where(w <= edge, 1.0, np.where(w >= past, 8.0, 0.0))
-    places = np.arange(length // 2) + 0.5
-    basis = 2 * np.cos(np.outer(w / fractions, places)) * response[:, None]
-    half = np.linalg.lstsq(basis * weight[:, None], wanted * weight, rcond=None)[0]
+    weight = np.where(w <= edge, 1.0, np.where(w >= past, 4.0, 0.0))
+    places = np.arange(taps * fractions // 2) + 0.5
+
+    def design(radius):
+        ar = poles(radius, cutoff)
+        response = 1 / np.abs(1 - ar[0] * np.exp(-1j * w) - ar[1] * np.exp(-2j * w))
+        basis = 2 * np.cos(np.outer(w / fractions, places)) * response[:, None]
+        half = np.linalg.lstsq(basis * weight[:, None], wanted * weight, rcond=None)[0]
+        return np.abs((basis @ half - wanted) * weight).max(), ar, half
+
+    _, ar, half = min((design(radius) for radius in np.arange(0.1, 0.85, 0.05)), key=lambda d: d[0])
     prototype = np.concatenate([half[::-1], half]) * fractions
     phases = np.array([prototype[fractions - 1 - p::fractions] for p in range(fractions)])
     # The same level in every phase: a difference would be heard as a tone.

@@ -182,10 +182,10 @@ def write_resampler(out):
     for name, cutoff, fractions, taps in (('3_4', 3 / 4, 3, 16), ('2_3', 2 / 3, 2, 16), ('1_2', 1 / 2, 1, 16),
                                           ('3_8', 3 / 8, 3, 16), ('1_3', 1 / 3, 1, 16), ('2_3', 2 / 3, 2, 4),
                                           ('1_3', 1 / 3, 1, 6)):
-        ar, phases = filters.shaped_fir(np.pi * cutoff, fractions, taps, radius=0.5 if taps == 16 else 0.3)
+        ar, phases = filters.shaped_fir(np.pi * cutoff, fractions, taps)
         suffix = '' if taps == 16 else '_LQ'
         out.table('int16_t', f'OQTA_Resampler_{name}_COEFS{suffix}',
-                  np.concatenate([ar * 16384, phases.ravel() * 32768]))
+                  np.concatenate([ar, phases.ravel()]) * 16384)
     for rate in (320, 240, 160, 120, 80):
         sections = filters.chebyshev(4, np.pi * rate / 441 * 1.05, 40)
         gain = np.prod([b[0] for b, _ in sections])

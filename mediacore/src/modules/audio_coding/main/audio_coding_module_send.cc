@@ -120,7 +120,7 @@ int32_t AudioCodingModuleImpl::ProcessSingleStream() {
 
     LabelFrame(type, &frame);
     if (dtx_enabled_ && dtx_mode_ == kDtxMode2) MarkDtxFrame(encoder->GetOQTADTXPkgStatus(), &frame);
-    redundant = red_enabled_ && (type == kEncodingActive || type == kEncodingPassive);
+    redundant = red_enabled_ && frame.length > 0 && (type == kEncodingActive || type == kEncodingPassive);
     if (redundant) {
       withheld = first_red_;
       AddRedundancy(*encoder, payload, &frame, &fragments);
@@ -162,8 +162,7 @@ void AudioCodingModuleImpl::LabelFrame(VrtcACMEncodingType type, SendFrame* fram
   previous_payload_type_ = frame->payload_type;
 }
 
-// Silence goes out as empty frames: two that start the receiver's noise, then one now and then that renews
-// it.
+// Silence goes out as empty frames: two that start the receiver's noise, then some that renew it.
 void AudioCodingModuleImpl::MarkDtxFrame(int32_t package_status, SendFrame* frame) {
   constexpr int32_t kEmptyPackage = 1;
   constexpr int32_t kRefreshPackage = 2;
@@ -183,8 +182,9 @@ void AudioCodingModuleImpl::MarkDtxFrame(int32_t package_status, SendFrame* fram
   }
   frame->type = refresh ? kAudioFrameDtxRefresh : kAudioFrameDtxSilent;
   frame->length = 0;
+  first_red_ = true;
 
-  // A stream that counts from 0 begins with a second of speech, so that the receiver knows its codec.
+  // The first second of a stream that counts from 0 is marked as speech.
   if (frame->timestamp <= static_cast<uint32_t>(send_codec_.frequency)) {
     frame->type = kAudioFrameSpeech;
     dtx_frame_count_ = 0;

@@ -1,9 +1,8 @@
 // Trains the network that guesses the upper band of speech, and prints bwe_weights.cc.
 //
 //   find /usr/share/asterisk/sounds /usr/share/klettres -name "*.g722" -o -name "*.ogg" | LC_ALL=C sort |
-//     while read f; do
-//     ffmpeg -v error -i "$f" -f s16le -ar 16000 -ac 1 - </dev/null
-//   done | train_bwe > bwe_weights.cc
+//     while read f; do ffmpeg -v error -i "$f" -f s16le -ar 16000 -ac 1 - </dev/null; done |
+//     train_bwe > bwe_weights.cc
 //
 // The recordings come in the packages asterisk-core-sounds-en-g722, asterisk-core-sounds-ru-g722 and
 // klettres-data. Every fifth minute is kept out of the training, to measure on.

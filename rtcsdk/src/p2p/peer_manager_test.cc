@@ -1,0 +1,292 @@
+#include "p2p/peer_manager.h"
+
+#include <gmock/gmock.h>
+
+#include "common/clock.h"
+#include "context/call_context.h"
+#include "context/join_channel_command.h"
+#include "context/mock_call_services.h"
+#include "context/test_context.h"
+#include "network/test_loop.h"
+#include "protocol/peer_messages.h"
+#include "protocol/vos_messages.h"
+
+namespace vocta::rtc {
+namespace {
+
+using testing::_;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::NiceMock;
+
+constexpr uint32_t kPeer = 7;
+
+class PeerManagerTest : public testing::Test {
+ protected:
+  PeerManagerTest() {
+    context->resetTaskContext(std::make_unique<CallContext>(*context, ""));
+    CallSignals& signals = call().signals();
+    signals.peerOnline.connect(&m_slots, [this](uint32_t uid, int) { note("online", uid); });
+    signals.peerOffline.connect(&m_slots, [this](uint32_t uid, int reason) { note("offline", uid, reason); });
+    signals.peerAudioMuted.connect(&m_slots, [this](uint32_t uid, bool on) { note("audio muted", uid, on); });
+    signals.peerVideoMuted.connect(&m_slots, [this](uint32_t uid, bool on) { note("video muted", uid, on); });
+    signals.peerVideoEnabled.connect(&m_slots, [this](uint32_t uid, bool on) { note("video", uid, on); });
+  }
+
+  CallServices services() {
+    CallServices services;
+    services.peerManager = [this](CallContext& call) {
+      auto manager = std::make_unique<PeerManager>(call);
+      peers = manager.get();
+      return manager;
+    };
+    services.callManager = [this](CallContext&) {
+      auto manager = std::make_unique<NiceMock<MockCallManager>>();
+      ON_CALL(*manager, sendStreamResendRequest(_)).WillByDefault([this](const std::string& request) {
+        resendRequests.push_back(request);
+        return 0;
+      });
+      return manager;
+    };
+    return services;
+  }
+
+  CallContext& call() { return *context->getTaskContext(); }
+  void run(uint32_t ms) { advance(context->networkEngine(), ms); }
+  void set(const char* parameters) { context->parameterRegistry().setParameters(parameters, true, true); }
+  void join(int32_t profile = kChannelCommunication) {
+    call().parameters().session.channelProfile.set(profile);
+    JoinChannelCommand request;
+    request.channelKey = "key";
+    request.channelName = "room";
+    call().joinChannel(request);
+    call().setJoined(true);
+    call().signals().linkJoined(0);
+  }
+
+  template <class P>
+  static P from(uint32_t uid, uint16_t seq) {
+    P packet;
+    packet.uid = uid;
+    packet.seq = seq;
+    packet.receiveTimeMs = steadyMs();
+    return packet;
+  }
+  int hearAudio(uint16_t seq, uint32_t uid = kPeer) {
+    AudioLinkPacket packet = from<AudioLinkPacket>(uid, seq);
+    packet.senderClock = static_cast<uint16_t>(packet.receiveTimeMs);
+    packet.payload = "voice";
+    return peers->onAudioPacket(packet);
+  }
+  int seeVideo(uint16_t seq, uint8_t streamType = 0, uint8_t flags = 0) {
+    VideoLinkPacket packet = from<VideoLinkPacket>(kPeer, seq);
+    packet.streamType = streamType;
+    packet.flags = flags;
+    return peers->onVideoPacket(packet);
+  }
+  int readMessage(uint32_t seq, const std::string& text, bool isResent = false) {
+    StreamLinkPacket packet = from<StreamLinkPacket>(kPeer, 0);
+    packet.streamId = 1;
+    packet.streamSeq = seq;
+    packet.payload = text;
+    return isResent ? peers->onStreamMessageResend(packet) : peers->onStreamMessage(packet);
+  }
+  std::vector<std::string> heard() { return std::exchange(m_events, {}); }
+
+  std::vector<std::string> resendRequests;
+  TestContext context{services()};
+  PeerManager* peers = nullptr;
+
+ private:
+  void note(const std::string& event, auto... values) {
+    m_events.push_back((event + ... + (" " + std::to_string(values))));
+  }
+
+  std::vector<std::string> m_events;
+  SlotOwner m_slots;
+};
+
+TEST_F(PeerManagerTest, WhoSendsIsHereUntilItLeaves) {
+  join();
+  EXPECT_EQ(hearAudio(1), 0);
+  EXPECT_EQ(hearAudio(1), 1);
+  EXPECT_EQ(hearAudio(1, 0), 1);
+  EXPECT_EQ(peers->peerCount(), 1u);
+  peers->setPeerAudioMuted(kPeer, true);
+  peers->removePeer(kPeer, IPeerManager::kQuit);
+  EXPECT_THAT(heard(), ElementsAre("online 7", "audio muted 7 1", "offline 7 0"));
+
+  // Its last packets arrive after the good-bye.
+  run(990);
+  EXPECT_EQ(hearAudio(2), 1);
+  EXPECT_FALSE(peers->hasPeer(kPeer));
+  run(20);
+  EXPECT_EQ(hearAudio(3), 0);
+  peers->setPeerAudioMuted(kPeer, true);
+  EXPECT_THAT(heard(), ElementsAre("online 7"));
+}
+
+TEST_F(PeerManagerTest, WhoIsSilentForTooLongIsDropped) {
+  join();
+  hearAudio(1);
+  call().setJoined(false);
+  run(25'000);
+  EXPECT_TRUE(peers->hasPeer(kPeer));
+  peers->touchPeer(kPeer);
+  call().setJoined(true);
+  run(19'990);
+  EXPECT_TRUE(peers->hasPeer(kPeer));
+  run(1010);
+  EXPECT_THAT(heard(), ElementsAre("online 7", "offline 7 1"));
+  call().parameters().network.peerOfflinePeriod.set(0);
+  hearAudio(2);
+  run(60'000);
+  EXPECT_TRUE(peers->hasPeer(kPeer));
+}
+
+TEST_F(PeerManagerTest, MutesAreKeptForThoseWhoComeLater) {
+  join();
+  set(R"({"rtc.audio.mute_peer": {"uid": 7, "mute": true}})");
+  set(R"({"rtc.video.mute_peer": {"uid": 7, "mute": true}})");
+  EXPECT_EQ(hearAudio(1), 1);
+  EXPECT_EQ(seeVideo(1), 1);
+  set(R"({"rtc.audio.mute_peer": {"uid": 7}})");
+  EXPECT_EQ(hearAudio(2), 1);
+  set(R"({"rtc.audio.mute_peer": {"uid": 7, "mute": false}})");
+  EXPECT_EQ(hearAudio(3), 0);
+  EXPECT_THAT(heard(), ElementsAre("online 7", "video 7 1"));
+}
+
+TEST_F(PeerManagerTest, TellsWhatPeersSayOfThemselves) {
+  join();
+  peers->setPeerRemoteState(kPeer, PeerStateMessage::kAudioMuted);
+  EXPECT_THAT(heard(), IsEmpty());
+  hearAudio(1);
+  const uint32_t all =
+      PeerStateMessage::kAudioMuted | PeerStateMessage::kVideoMuted | PeerStateMessage::kVideoEnabled;
+  peers->setPeerRemoteState(kPeer, all);
+  peers->setPeerRemoteState(kPeer, all);
+  EXPECT_THAT(heard(), ElementsAre("online 7", "audio muted 7 1", "video 7 1"));
+  call().parameters().video.enabled.set(true);
+  peers->setPeerRemoteState(kPeer, all);
+  peers->setPeerRemoteState(kPeer, 0);
+  EXPECT_THAT(heard(), ElementsAre("video muted 7 1", "audio muted 7 0", "video 7 0", "video muted 7 0"));
+}
+
+TEST_F(PeerManagerTest, KnowsWhichVideoComesAndWhichIsWanted) {
+  join();
+  call().signals().switchVideoStream(kPeer, 1);
+  EXPECT_EQ(seeVideo(1), 0);
+  EXPECT_EQ(seeVideo(1), 1);
+  EXPECT_EQ(seeVideo(1, 1), 0);  // the wanted stream counts afresh
+  EXPECT_EQ(seeVideo(5, 2, 2), 0);
+  set(R"({"rtc.audio.mute_peer": {"uid": 7, "mute": true}})");
+  set(R"({"rtc.video.mute_peer": {"uid": 7, "mute": true}})");
+  int wanted = 0, current = 0;
+  bool hasMark = false;
+  EXPECT_TRUE(peers->getRequestedVideoStreamType(kPeer, wanted));
+  EXPECT_TRUE(peers->getVideoStreamType(kPeer, current));
+  EXPECT_TRUE(peers->hasVideoMark(kPeer, hasMark));
+  EXPECT_FALSE(peers->getVideoStreamType(kPeer + 1, current));
+  EXPECT_EQ(std::tuple(wanted, current, hasMark), std::tuple(1, 2, true));
+  EXPECT_EQ(peers->lastVideoTime(), steadyMs());
+
+  peers->updatePeerVideoInfo({kPeer, 15, 640, 360, 5});
+  peers->updatePeerVideoInfo({kPeer, 15, 640, 360, 3});
+  EXPECT_EQ(peers->getPeerLinkValue(kPeer), 38u);
+  std::vector<RemoteStreamState> states;
+  peers->getUserStates(states);
+  ASSERT_EQ(states.size(), 1u);
+  EXPECT_EQ(states[0].state, 0x4bu);
+  EXPECT_EQ(states[0].width, 640);
+}
+
+TEST_F(PeerManagerTest, InABroadcastTheVideoStreamDecides) {
+  join(kChannelLiveBroadcasting);
+  int wanted = 0;
+  EXPECT_EQ(seeVideo(10), 0);
+  peers->getRequestedVideoStreamType(kPeer, wanted);
+  EXPECT_EQ(wanted, IPeerManager::kNoStreamRequested);
+  EXPECT_EQ(seeVideo(10), 1);
+  EXPECT_EQ(seeVideo(9), 1);  // from before the first
+  EXPECT_EQ(seeVideo(9, 1), 0);
+  call().signals().clientRoleChanged(kRoleAudience, kRoleBroadcaster);
+  EXPECT_EQ(seeVideo(9, 1), 0);
+}
+
+TEST_F(PeerManagerTest, MeasuresWhatArrives) {
+  join();
+  call().session().linkRttMs = 41;
+  std::vector<PeerNetStat> stats;
+  std::vector<std::pair<int, int>> jitters;
+  SlotOwner slots;
+  call().signals().peerAudioTransportStats.connect(
+      &slots, [&](uint32_t, const PeerNetStat& stat) { stats.push_back(stat); });
+  call().signals().peerNetworkJitter.connect(
+      &slots, [&](uint32_t, int audio, int video) { jitters.emplace_back(audio, video); });
+  for (uint16_t seq = 0; seq < 400; ++seq) {
+    if (seq % 10) hearAudio(seq);
+    peers->setPeerDelay(kPeer, 30);
+    run(20);
+  }
+  ASSERT_FALSE(stats.empty());
+  EXPECT_NEAR(stats[0].loss, 10, 2);
+  EXPECT_EQ(stats[0].delay, 50);
+  ASSERT_FALSE(jitters.empty());
+  EXPECT_LT(jitters[0].first, 20);
+  EXPECT_EQ(jitters[0].second, -1);
+}
+
+TEST_F(PeerManagerTest, NamesLostVoicePackets) {
+  join();
+  hearAudio(10);
+  hearAudio(12);
+  std::set<uint16_t> lost;
+  const AudioLinkPacket packet = from<AudioLinkPacket>(kPeer, 14);
+  EXPECT_TRUE(peers->collectLostAudioSeqs(packet, 10, lost));
+  EXPECT_THAT(lost, ElementsAre(11, 13));
+  EXPECT_FALSE(peers->collectLostAudioSeqs(from<AudioLinkPacket>(kPeer + 1, 14), 10, lost));
+  call().parameters().session.resend.set(false);
+  EXPECT_FALSE(peers->collectLostAudioSeqs(packet, 10, lost));
+}
+
+TEST_F(PeerManagerTest, AsksAgainForMissingMessages) {
+  join();
+  call().session().channelId = 5;
+  call().session().uid = 1001;
+  EXPECT_EQ(readMessage(1, ""), 1);  // the end of a stream that we don't know
+  EXPECT_EQ(readMessage(1, "one"), 0);
+  peers->setPeerDelay(kPeer, 200);
+  VosStreamSync sync;
+  sync.uid = kPeer;
+  sync.streamId = 2;
+  sync.lastSeq = 9;
+  peers->onStreamSync(sync);
+  run(60);
+  EXPECT_THAT(resendRequests, IsEmpty());
+  sync.streamId = 1;
+  sync.lastSeq = 2;
+  peers->onStreamSync(sync);
+  run(590);
+  ASSERT_EQ(resendRequests.size(), 1u);
+  run(110);
+  EXPECT_EQ(resendRequests.size(), 2u);
+
+  Unpacker unpacker(resendRequests[0].data(), resendRequests[0].size());
+  uint16_t service = 0, uri = 0;
+  unpacker.checkHeader(service, uri);
+  VosStreamResendRequest request;
+  request.unmarshal(unpacker);
+  EXPECT_EQ(std::tuple(request.cid, request.uid, request.user, request.streamId),
+            std::tuple(5u, 1001u, kPeer, 1));
+  EXPECT_THAT(request.seqs, ElementsAre(2));
+
+  context.takeEvents();
+  EXPECT_EQ(readMessage(2, "two", true), 1);
+  EXPECT_EQ(readMessage(3, ""), 1);
+  EXPECT_THAT(context.takeEvents(), ElementsAre("stream message 7 1 two", "stream message 7 1 "));
+  EXPECT_EQ(readMessage(1, "another stream"), 0);
+}
+
+}  // namespace
+}  // namespace vocta::rtc
