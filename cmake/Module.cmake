@@ -4,6 +4,7 @@
 #   TESTS        test files; they become one program, `name`_test
 #   TEST_USES    what only the tests need
 #   TEST_DATA    folders or files that the tests read, found through the macro TEST_DATA_DIR
+#   SHARED       a shared library, for what a process may have only once
 #   THREADED     the tests run several threads: they also run under the thread sanitizer
 #   FUZZ         fuzz targets, one program for each file, `file's name`
 # )
@@ -15,13 +16,17 @@ add_custom_target(threaded_tests)
 add_custom_target(fuzz_targets)
 
 function(module name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "THREADED" "" "SOURCES;USES;TESTS;TEST_USES;FUZZ")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "SHARED;THREADED" "" "SOURCES;USES;TESTS;TEST_USES;FUZZ")
   if(arg_UNPARSED_ARGUMENTS)
     message(FATAL_ERROR "module(${name}): unknown arguments ${arg_UNPARSED_ARGUMENTS}")
   endif()
 
   if(arg_SOURCES)
-    add_library(${name} STATIC ${arg_SOURCES})
+    set(kind STATIC)
+    if(arg_SHARED)
+      set(kind SHARED)
+    endif()
+    add_library(${name} ${kind} ${arg_SOURCES})
     target_link_libraries(${name} PUBLIC ${arg_USES})
     target_include_directories(${name} PUBLIC ${MODULE_INCLUDE_DIRS})
   else()

@@ -18,6 +18,8 @@ namespace {
       "  --first FILE.wav       what the first one says\n"
       "  --second FILE.wav      what the second one says\n"
       "  --codec NAME           RYXA, OPUS, SILKWB, G722, ... (the engine chooses)\n"
+      "  --device simulated     speaks and hears through simulated audio hardware, not through the "
+      "application\n"
       "  --out FOLDER           keeps heard-by-first.wav and heard-by-second.wav there\n",
       stderr);
   std::exit(2);
@@ -36,6 +38,7 @@ Options Options::parse(int argc, char** argv) {
       {"--first", [&](const std::string& text) { options.speech[0] = text; }},
       {"--second", [&](const std::string& text) { options.speech[1] = text; }},
       {"--codec", [&](const std::string& text) { options.codec = text; }},
+      {"--device", [&](const std::string& text) { options.device = text; }},
       {"--out", [&](const std::string& text) { options.folder = text; }},
       {"--party", [&](const std::string& text) { options.party = std::stoi(text); }},
   };
@@ -48,7 +51,8 @@ Options Options::parse(int argc, char** argv) {
   } catch (const std::exception&) {
     exitWithUsage();
   }
-  if (options.seconds < 1 || options.jitterMs < 0) exitWithUsage();
+  const bool isDeviceKnown = options.device == "external" || options.device == "simulated";
+  if (options.seconds < 1 || options.jitterMs < 0 || !isDeviceKnown) exitWithUsage();
   return options;
 }
 
@@ -56,8 +60,8 @@ std::vector<std::string> Options::toArguments() const {
   std::vector<std::string> arguments = {"--seconds", std::to_string(seconds), "--party",
                                         std::to_string(party)};
   const std::pair<const char*, const std::string&> texts[] = {
-      {"--directory", directory}, {"--key", key},     {"--first", speech[0]},
-      {"--second", speech[1]},    {"--codec", codec}, {"--out", folder},
+      {"--directory", directory}, {"--key", key},    {"--first", speech[0]}, {"--second", speech[1]},
+      {"--codec", codec},         {"--out", folder}, {"--device", device},
   };
   for (const auto& [name, text] : texts) {
     if (!text.empty()) arguments.insert(arguments.end(), {name, text});

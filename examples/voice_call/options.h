@@ -10,8 +10,9 @@ struct Options {
   int jitterMs = 0;
   std::string directory;  // HOST:PORT of directory servers that run elsewhere
   std::string speech[2] = {VOICES "/first.wav", VOICES "/second.wav"};
-  std::string codec;   // as the engine names it; empty lets the engine choose
-  std::string folder;  // where what each party heard is kept
+  std::string codec;                // as the engine names it; empty lets the engine choose
+  std::string device = "external";  // or "simulated"
+  std::string folder;               // where what each party heard is kept
   // Set for the processes of the two parties, which the first one starts: whose part to play.
   int party = 0;
 

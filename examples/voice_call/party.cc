@@ -1,5 +1,6 @@
 #include "party.h"
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstdarg>
@@ -7,7 +8,9 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <vector>
 
+#include "platform/simulated_audio.h"
 #include "rtc/parameter_accessor.h"
 #include "rtc/rtc_engine_ex.h"
 #include "voice.h"
@@ -137,6 +140,26 @@ void useVoice(IRtcEngine& engine, Voice& voice, int sampleRate) {
   parameters->setObject("che.audio.set_render_raw_audio_format", (format + "0}").c_str());
 }
 
+// The engine finds a headset, which speaks and hears.
+void plugInVoice(Voice& voice, int sampleRate) {
+  simulated_audio::Device headset{.name = "Headset", .sampleRate = static_cast<double>(sampleRate)};
+  headset.inputChannels = headset.outputChannels = 1;
+  headset.microphone = [&voice](std::span<float> samples, uint64_t) {
+    std::vector<int16_t> sound(samples.size());
+    voice.speak(sound);
+    std::transform(sound.begin(), sound.end(), samples.begin(),
+                   [](int16_t sample) { return sample / 32768.0f; });
+  };
+  headset.loudspeaker = [&voice](std::span<const float> samples, uint64_t) {
+    std::vector<int16_t> sound(samples.size());
+    std::transform(samples.begin(), samples.end(), sound.begin(), [](float sample) {
+      return static_cast<int16_t>(std::clamp(sample, -1.0f, 1.0f) * 32767);
+    });
+    voice.hear(sound);
+  };
+  simulated_audio::plugIn(std::move(headset));
+}
+
 void useDirectory(IRtcEngine& engine, const std::string& directory) {
   const size_t colon = directory.rfind(':');
   const AutoPtr<ParameterAccessor> parameters = getParameterAccessor(engine);
@@ -155,7 +178,11 @@ bool talk(const Options& options) {
   const RtcEnginePtr engine(createVoctaRtcEngine());
   engine->initialize({.eventHandler = &listener, .appId = "voice call example"});
   useDirectory(*engine, options.directory);
-  useVoice(*engine, voice, otherSpeech.sampleRate);
+  if (options.device == "external") {
+    useVoice(*engine, voice, otherSpeech.sampleRate);
+  } else {
+    plugInVoice(voice, otherSpeech.sampleRate);
+  }
   if (!options.codec.empty())
     getParameterAccessor(*engine)->setString("che.audio.specify.codec", options.codec.c_str());
   if (!options.key.empty()) engine->setEncryptionSecret(options.key.c_str());

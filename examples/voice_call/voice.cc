@@ -42,20 +42,18 @@ double Voice::levelOfLastSecond() {
   return 10 * std::log10((power + 1) / (32768.0 * 32768.0));
 }
 
-bool Voice::onCapturedAudioFrame(AudioFrame& frame) {
+void Voice::speak(std::span<int16_t> sound) {
   std::lock_guard lock(m_lock);
   if (m_isSpeaking && m_speakingSince == Clock::time_point()) m_speakingSince = Clock::now();
-  for (int i = 0; i < frame.samples; ++i) {
-    frame.buffer[i] = m_isSpeaking ? m_speech.samples[m_position++ % m_speech.samples.size()] : int16_t{0};
+  for (int16_t& sample : sound) {
+    sample = m_isSpeaking ? m_speech.samples[m_position++ % m_speech.samples.size()] : int16_t{0};
   }
-  return true;
 }
 
-bool Voice::onPlayedAudioFrame(AudioFrame& frame) {
+void Voice::hear(std::span<const int16_t> sound) {
   std::lock_guard lock(m_lock);
   if (m_heard.samples.empty()) m_hearingSince = Clock::now();
-  m_heard.samples.insert(m_heard.samples.end(), frame.buffer, frame.buffer + frame.samples);
-  return true;
+  m_heard.samples.insert(m_heard.samples.end(), sound.begin(), sound.end());
 }
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <mutex>
+#include <span>
 
 #include "mediacore/i_audio_frame_observer.h"
 #include "wav_file.h"
@@ -22,8 +23,17 @@ class Voice : public vocta::media::IAudioFrameObserver {
   // In dB below the loudest possible.
   double levelOfLastSecond();
 
-  bool onCapturedAudioFrame(AudioFrame& frame) override;
-  bool onPlayedAudioFrame(AudioFrame& frame) override;
+  void speak(std::span<int16_t> sound);
+  void hear(std::span<const int16_t> sound);
+
+  bool onCapturedAudioFrame(AudioFrame& frame) override {
+    speak({frame.buffer, static_cast<size_t>(frame.samples)});
+    return true;
+  }
+  bool onPlayedAudioFrame(AudioFrame& frame) override {
+    hear({frame.buffer, static_cast<size_t>(frame.samples)});
+    return true;
+  }
   void onRemoteUserAudioFrame(uint32_t, AudioFrame&) override {}
 
  private:

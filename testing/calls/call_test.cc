@@ -36,6 +36,7 @@ class Events : public IRtcEngineEventHandler {
   }
   void onError(int code, const char*) override { add("error " + std::to_string(code)); }
   void onRequestChannelKey() override { add("key wanted"); }
+  void onAudioVolumeIndication(const AudioVolumeInfo*, uint32_t, int) override { add("volume"); }
 
   // Whether the event comes in time. Those before it are forgotten with it.
   bool waitFor(const std::string& event, std::chrono::milliseconds patience = 5s) {
@@ -67,6 +68,7 @@ class Party {
     parameters->setInt("rtc.vocs_port", servers.directoryPort());
   }
   IRtcEngine* operator->() { return m_engine.get(); }
+  IRtcEngine& operator*() { return *m_engine; }
   void join(uint32_t uid) { m_engine->joinChannel(nullptr, "room", nullptr, uid); }
 
   Events events;
@@ -123,6 +125,19 @@ TEST(CallTest, MessagesOfAReliableStreamArriveInOrderThroughABadNetwork) {
   for (char message = 'a'; message <= 't'; ++message) ann->sendStreamMessage(stream, &message, 1);
   for (char message = 'a'; message <= 't'; ++message) {
     ASSERT_TRUE(bob.events.waitFor(std::string("message ") + message, 10s)) << message;
+  }
+}
+
+// Each call has a media engine of its own.
+TEST(CallTest, SettingsOfTheMediaEngineReachTheCallsThatFollow) {
+  LocalServers servers;
+  Party ann(servers);
+  getParameterAccessor(*ann)->setObject("che.audio.volume_indication", R"({"interval": 100, "smooth": 3})");
+  for (int call = 1; call <= 2; ++call) {
+    ann.join(1);
+    EXPECT_TRUE(ann.events.waitFor("volume")) << "call " << call;
+    ann->leaveChannel();
+    EXPECT_TRUE(ann.events.waitFor("left"));
   }
 }
 

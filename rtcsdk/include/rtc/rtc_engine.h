@@ -49,7 +49,8 @@ enum InterfaceId : int32_t {
 struct VideoCanvas {
   void* view = nullptr;  // of the platform; null shows the video nowhere
   int32_t renderMode = 0;
-  uint32_t uid = 0;  // 0 the local user
+  uint32_t uid = 0;         // 0 the local user
+  void* context = nullptr;  // goes to the media engine with the view, as it is
 };
 
 // One engine holds one call at a time. Its operations may be called from any thread, except that `initialize`

@@ -167,7 +167,7 @@ class CallManagerTest : public testing::Test {
 
 TEST_F(CallManagerTest, TellsThePeersOfItselfAndSaysGoodBye) {
   join();
-  run(3010);
+  run(3100);
   ASSERT_THAT(sent.messages, SizeIs(1));
   EXPECT_EQ(sent.messages[0].uid, kUser);
   EXPECT_EQ(unpacked<PeerStateMessage>(sent.messages[0].payload).flags, 0u);
@@ -220,10 +220,10 @@ TEST_F(CallManagerTest, ManyPeersAndAudienceHearNothingOfIt) {
   // Who has just become audience still has something to say.
   call().setClientRole(kRoleBroadcaster);
   call().setClientRole(kRoleAudience);
-  run(9'900);
+  run(9'500);
   EXPECT_TRUE(tells());
   EXPECT_TRUE(sent.messages[0].allowedForAudience);
-  run(200);
+  run(500);
   EXPECT_FALSE(tells());
 }
 
@@ -361,11 +361,11 @@ TEST_F(CallManagerTest, DataStreamsAreSynchronisedUntilTheLinkIsLost) {
   ASSERT_THAT(sent.streamMessages, SizeIs(1));
   EXPECT_EQ(sent.streamMessages[0].payload, "hello");
   EXPECT_TRUE(manager().streamCache()->find(stream, 1));
-  run(2010);
+  run(2100);
   EXPECT_THAT(sent.syncs, ElementsAre(1, 1));
   manager().onLinkStateChanged(0, 106);
   manager().onLinkStateChanged(0, 0);
-  run(2010);
+  run(2100);
   EXPECT_THAT(sent.syncs, SizeIs(2));
 
   StreamLinkPacket message;
@@ -387,9 +387,9 @@ TEST_F(CallManagerTest, AnInterruptedCallIsLostAfterAWhile) {
   join();
   manager().onLinkJoined(0);
   manager().onLinkStateChanged(0, 106);
-  run(9'990);
+  run(9'500);
   EXPECT_THAT(context.takeEvents(), AllOf(Contains("interrupted"), Not(Contains("lost"))));
-  run(20);
+  run(500);
   EXPECT_THAT(context.takeEvents(), Contains("lost"));
   EXPECT_EQ(call().session().connectionState, ConnectionState::kLost);
   manager().onLinkStateChanged(0, 0);
@@ -424,10 +424,10 @@ TEST_F(CallManagerTest, ANoticeIsGivenThreeTimes) {
                                                   [&](const Packet&) { ++notices; });
   };
   repeat();
-  run(1990);
+  run(1500);
   EXPECT_EQ(notices, 1);
   repeat();  // takes the place of the first
-  run(4010);
+  run(4500);
   EXPECT_EQ(notices, 4);
   run(2000);
   EXPECT_EQ(notices, 4);

@@ -109,7 +109,7 @@ TEST_F(LiveVideoTest, AsksFiveTimesForWhatIsMissing) {
   answer.receiveFlags = VideoLinkPacket::kResent | VideoLinkPacket::kRequestTimeKnown;
   answer.requestTimeMs = requestMs;
   EXPECT_TRUE(stream.onPacket(answer));
-  run(180);
+  run(100);
   EXPECT_EQ(requests.size(), 1u);
   run(5000);
   EXPECT_THAT(requests, testing::SizeIs(5));

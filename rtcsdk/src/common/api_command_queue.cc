@@ -36,8 +36,6 @@ int ApiCommandQueue::push(const Packet& command) {
 }
 
 int ApiCommandQueue::call(const Packet& command, JsonValue& result, int timeoutMs) {
-  if (timeoutMs < 1) return post(command);
-
   const auto answer = std::make_shared<Answer>();
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeoutMs);
   // Held from the push on: no answer can come before its waiter is known, and both have the same order.
@@ -45,8 +43,8 @@ int ApiCommandQueue::call(const Packet& command, JsonValue& result, int timeoutM
   const int error = push(command);
   if (error == -kErrorInvalidArgument) return error;
   m_waiters.push_back(answer);
-  // The command may have been queued all the same. Its answer then finds nobody.
-  if (error) return error;
+  // The answer finds nobody when the caller doesn't wait; after an error, too, the command may still run.
+  if (error || timeoutMs < 1) return error;
 
   ++m_callers;
   m_waiterSignal.wait_until(lock, deadline, [&] { return answer->given || m_closed; });

@@ -24,11 +24,12 @@ class EventNotifier : public NotificationThreadEventHandler {
   EventNotifier(RtcContext& context, IRtcEngineEventHandler* handler, bool isExHandler)
       : NotificationThreadEventHandler(handler, isExHandler), m_context(context) {}
 
-  // While it lives, results of API calls and parameters are kept from the application. Engine thread.
+  // While it lives, results of API calls and parameters are kept from the application, or told to it. Engine
+  // thread.
   class SilentScope {
    public:
     SilentScope(EventNotifier& notifier, bool silent) : m_notifier(notifier), m_before(notifier.m_silent) {
-      notifier.m_silent |= silent;
+      notifier.m_silent = silent;
     }
     ~SilentScope() { m_notifier.m_silent = m_before; }
     SilentScope(const SilentScope&) = delete;

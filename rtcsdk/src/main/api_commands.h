@@ -16,9 +16,10 @@ constexpr uint16_t kApiService = 0;
 
 struct StartEngineCommand : Message<StartEngineCommand, kApiService, 1> {
   std::string storageDirectory;
+  std::string cacheDirectory;
   std::string pluginDirectory;
 
-  static auto fields(auto& m) { return std::tie(m.storageDirectory, m.pluginDirectory); }
+  static auto fields(auto& m) { return std::tie(m.storageDirectory, m.cacheDirectory, m.pluginDirectory); }
 };
 
 struct StopEngineCommand : Message<StopEngineCommand, kApiService, 2> {};

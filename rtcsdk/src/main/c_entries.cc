@@ -23,7 +23,9 @@ CallServices services() {
   services.mediaEngine = [](CallContext& call) { return std::make_unique<ChatEngineWrapper>(call); };
   services.peerManager = [](CallContext& call) { return std::make_unique<PeerManager>(call); };
   services.lastmileTester = [](CallContext& call) { return std::make_unique<LastmileTester>(call); };
-  services.recordingService = [](CallContext& call) { return std::make_unique<RecordingServiceClient>(call); };
+  services.recordingService = [](CallContext& call) {
+    return std::make_unique<RecordingServiceClient>(call);
+  };
   services.playStream = [](CallContext& call) { return std::make_unique<HttpFlvClient>(call); };
   return services;
 }

@@ -66,12 +66,6 @@ std::string encodeForUrl(std::string_view text) {
   return encoded;
 }
 
-std::string findPluginDirectory() {
-  std::string directory = defaultPluginDirectory();
-  log(kLogInfo, "use default plugin directory: '%s'", directory.c_str());
-  return directory;
-}
-
 std::mutex g_logUsersLock;
 int g_logUsers = 0;
 
@@ -123,7 +117,11 @@ int RtcEngine::initializeEx(const RtcEngineContextEx& settings) {
   if (!settings.eventHandler) return -kErrorInvalidArgument;
   if (m_initialized) return 0;
 
-  if (!m_log) m_log.emplace(settings.cacheDirectory.empty() ? getCachesDirectory() : settings.cacheDirectory);
+  StartEngineCommand command;
+  command.storageDirectory =
+      settings.storageDirectory.empty() ? getDocumentsDirectory() : settings.storageDirectory;
+  command.cacheDirectory = settings.cacheDirectory.empty() ? getCachesDirectory() : settings.cacheDirectory;
+  if (!m_log) m_log.emplace(command.cacheDirectory);
   rtc::log(kLogInfo, "Vocta Rtc Engine SDK ver %s build %d, built on %s %s", kSdkVersion, kSdkBuild,
            kBuildDate, kBuildTime);
 
@@ -138,11 +136,8 @@ int RtcEngine::initializeEx(const RtcEngineContextEx& settings) {
   m_thread = std::thread([this] { run(); });
   m_initialized = true;
 
-  StartEngineCommand command;
-  command.storageDirectory =
-      settings.storageDirectory.empty() ? getDocumentsDirectory() : settings.storageDirectory;
   command.pluginDirectory =
-      settings.pluginDirectory.empty() ? findPluginDirectory() : settings.pluginDirectory;
+      settings.pluginDirectory.empty() ? defaultPluginDirectory() : settings.pluginDirectory;
   post(command);
   return 0;
 }
@@ -214,18 +209,21 @@ int RtcEngine::joinChannel(const char* channelKey, const char* channelName, cons
 }
 
 int RtcEngine::leaveChannel() {
+  if (!m_initialized) return -kErrorNotInitialized;
   rtc::log(kLogInfo, "API call to leave channel");
   return post(LeaveChannelCommand());
 }
 
 int RtcEngine::renewChannelKey(const char* channelKey) {
   if (!channelKey) return -kErrorInvalidArgument;
+  if (!m_initialized) return -kErrorNotInitialized;
   rtc::log(kLogInfo, "API call to renew channel key");
   return parameters()->setString("rtc.renew_channel_key", channelKey);
 }
 
 int RtcEngine::setChannelProfile(int32_t profile) {
   if (profile != kChannelCommunication && profile != kChannelLiveBroadcasting) return -kErrorInvalidArgument;
+  if (!m_initialized) return -kErrorNotInitialized;
   rtc::log(kLogInfo, "API call to setChannelProfile %d", profile);
   return parameters()->setInt("rtc.channel_profile", profile);
 }
@@ -240,46 +238,32 @@ int RtcEngine::setClientRole(int32_t role, const char* permissionKey) {
   return parameters()->setArray("rtc.client_role", choice);
 }
 
-int RtcEngine::startEchoTest() {
-  rtc::log(kLogInfo, "API call to start echo test");
+int RtcEngine::startEchoTest() { return runEchoTest(true); }
+int RtcEngine::stopEchoTest() { return runEchoTest(false); }
+
+int RtcEngine::runEchoTest(bool start) {
+  if (!m_initialized) return -kErrorNotInitialized;
+  rtc::log(kLogInfo, "API call to %s echo test", start ? "start" : "stop");
   EchoTestCommand command;
-  command.start = true;
+  command.start = start;
   return post(command);
 }
 
-int RtcEngine::stopEchoTest() {
-  rtc::log(kLogInfo, "API call to stop echo test");
-  return post(EchoTestCommand());
-}
-
 int RtcEngine::enableLastmileTest() {
-  rtc::log(kLogInfo, "API call to enable network test");
-  return parameters()->setBool("rtc.lastmile_test", true);
+  return setSwitch("rtc.lastmile_test", true, "API call to enable network test");
 }
-
 int RtcEngine::disableLastmileTest() {
-  rtc::log(kLogInfo, "API call to disable network test");
-  return parameters()->setBool("rtc.lastmile_test", false);
+  return setSwitch("rtc.lastmile_test", false, "API call to disable network test");
 }
+int RtcEngine::enableVideo() { return setSwitch("rtc.video.enabled", true, "API call to enable video"); }
+int RtcEngine::disableVideo() { return setSwitch("rtc.video.enabled", false, "API call to disable video"); }
+int RtcEngine::startPreview() { return setSwitch("rtc.video.preview", true, "API call to start preview"); }
+int RtcEngine::stopPreview() { return setSwitch("rtc.video.preview", false, "API call to stop preview"); }
 
-int RtcEngine::enableVideo() {
-  rtc::log(kLogInfo, "API call to enable video");
-  return parameters()->setBool("rtc.video.enabled", true);
-}
-
-int RtcEngine::disableVideo() {
-  rtc::log(kLogInfo, "API call to disable video");
-  return parameters()->setBool("rtc.video.enabled", false);
-}
-
-int RtcEngine::startPreview() {
-  rtc::log(kLogInfo, "API call to start preview");
-  return parameters()->setBool("rtc.video.preview", true);
-}
-
-int RtcEngine::stopPreview() {
-  rtc::log(kLogInfo, "API call to stop preview");
-  return parameters()->setBool("rtc.video.preview", false);
+int RtcEngine::setSwitch(const char* key, bool on, const char* logLine) {
+  if (!m_initialized) return -kErrorNotInitialized;
+  rtc::log(kLogInfo, "%s", logLine);
+  return parameters()->setBool(key, on);
 }
 
 int RtcEngine::setVideoProfile(int32_t profile, bool swapWidthAndHeight) {
@@ -332,7 +316,7 @@ int RtcEngine::setupLocalVideo(const VideoCanvas& canvas) {
 
 int RtcEngine::setVideoCanvas(const VideoCanvas& canvas) {
   if (!m_initialized) return -kErrorNotInitialized;
-  userManagerPendingView(nullptr, canvas.view, canvas.uid);
+  userManagerPendingView(canvas.context, canvas.view, canvas.uid);
   SetVideoCanvasCommand command;
   command.uid = canvas.uid;
   command.view = reinterpret_cast<uint64_t>(canvas.view);
@@ -350,6 +334,7 @@ int RtcEngine::rate(const char* callId, int32_t rating, const char* description)
     rtc::log(kLogError, "API call failed rate() due to callId is invalid");
     return -kErrorInvalidArgument;
   }
+  if (!m_initialized) return -kErrorNotInitialized;
   rtc::log(kLogInfo, "API call to rate: callId='%s' rating=%d", callId, rating);
   RateCommand command;
   command.callId = callId;
@@ -369,11 +354,13 @@ int RtcEngine::registerPacketObserver(IPacketObserver* observer) {
 }
 
 int RtcEngine::setEncryptionMode(const char* mode) {
+  if (!m_initialized) return -kErrorNotInitialized;
   rtc::log(kLogInfo, "API call to setEncryptionMode: '%s'", orEmpty(mode));
   return parameters()->setString("rtc.encryption.mode", orEmpty(mode));
 }
 
 int RtcEngine::setEncryptionSecret(const char* secret) {
+  if (!m_initialized) return -kErrorNotInitialized;
   rtc::log(kLogInfo, "API call to setEncryptionSecret");
   return parameters()->setString("rtc.encryption.master_key", orEmpty(secret));
 }
@@ -395,6 +382,7 @@ int RtcEngine::sendStreamMessage(int streamId, const char* data, size_t length) 
   if (!data || length == 0) return -kErrorInvalidArgument;
   if (length > kMaxStreamMessageLength) return -kErrorStreamMessageTooLong;
   if (!m_initialized) return -kErrorNotInitialized;
+  if (!std::in_range<uint16_t>(streamId)) return -kErrorInvalidArgument;
   SendStreamMessageCommand command;
   command.streamId = static_cast<uint16_t>(streamId);
   command.data.assign(data, length);

@@ -96,6 +96,8 @@ class RtcEngine final : public IRtcEngineEx {
   int post(const Packet& command);
   // Waits for the command's answer.
   int call(const Packet& command, JsonValue& result, int timeoutMs);
+  int setSwitch(const char* key, bool on, const char* logLine);
+  int runEchoTest(bool start);
   int chooseVideoProfile(int32_t profile, bool swapWidthAndHeight);
   AutoPtr<ParameterAccessor> parameters() { return AutoPtr<ParameterAccessor>(new ParameterAccessor(*this)); }
 

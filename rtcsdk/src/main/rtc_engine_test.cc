@@ -190,8 +190,12 @@ TEST_F(RtcEngineTest, SendsStreamMessagesDuringACall) {
   engine->joinChannel(nullptr, "demo", nullptr, 7);
   application.waitFor("api rtc.api.join_channel 0");
   EXPECT_EQ(engine->sendStreamMessage(stream, "hello", 5), 0);
-  EXPECT_EQ(engine->sendStreamMessage(stream + 1, "hello", 5), -kErrorInvalidArgument);
+  for (int unknown : {stream + 1, stream + 0x10000})
+    EXPECT_EQ(engine->sendStreamMessage(unknown, "hello", 5), -kErrorInvalidArgument);
   sent.get_future().wait();
+
+  for (int i = 2; i <= 5; ++i) EXPECT_EQ(engine->createDataStream(&stream, false, false), 0);
+  EXPECT_EQ(engine->createDataStream(&stream, false, false), -kErrorNoStreamLeft);
 }
 
 TEST_F(RtcEngineTest, VideoProfiles) {
@@ -310,22 +314,52 @@ TEST_F(RtcEngineTest, AHandlerThatStillAsksDoesNotHoldUpTheRelease) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
 }
 
-TEST_F(RtcEngineTest, AHandlerMayReleaseTheEngineWithoutWaiting) {
+// With `sync` the engine waits for the very handler that calls it: it gives up after two seconds.
+TEST_F(RtcEngineTest, AHandlerMayReleaseTheEngine) {
   struct ReleasingHandler : NotingHandler {
     bool onEvent(int, const std::string*) override {
-      engine->release(false);
-      released.set_value();
+      const auto begin = std::chrono::steady_clock::now();
+      engine->release(sync);
+      released.set_value(std::chrono::steady_clock::now() - begin);
       return false;
     }
-    IRtcEngine* engine = nullptr;
-    std::promise<void> released;
+    IRtcEngineEx* engine = nullptr;
+    bool sync = false;
+    std::promise<std::chrono::steady_clock::duration> released;
   };
-  auto handler = std::make_unique<ReleasingHandler>();
-  handler->engine = engine.release();
+  for (bool sync : {false, true}) {
+    auto handler = std::make_unique<ReleasingHandler>();
+    handler->engine = new RtcEngine();
+    handler->sync = sync;
+    RtcEngineContextEx context = settings();
+    context.eventHandler = handler.get();
+    handler->engine->initializeEx(context);
+    EXPECT_EQ(handler->released.get_future().get() >= std::chrono::milliseconds(1990), sync);
+    EXPECT_THAT(logText(), HasSubstr(sync ? "!!DEAD LOCKED detected in async task!"
+                                          : "async task notify worker thread to exit and return"));
+  }
+}
+
+TEST_F(RtcEngineTest, ExtendedHandlersMayReadTheLog) {
+  struct ReadingHandler : IRtcEngineEventHandler {
+    void onLogEvent(int, const char* message, int) override {
+      if (std::string_view(message).find("read this") != std::string_view::npos) heard.set_value();
+    }
+    std::promise<void> heard;
+  } handler;
   RtcEngineContextEx context = settings();
-  context.eventHandler = handler.get();
-  static_cast<IRtcEngineEx*>(handler->engine)->initializeEx(context);
-  handler->released.get_future().wait();
+  context.eventHandler = &handler;
+  ASSERT_EQ(engine->initializeEx(context), 0);
+  EXPECT_EQ(engine->enableTraceCallback(true), 0);
+  EXPECT_EQ(engine->enableTraceCallback(true), 0);
+  engine->log(kLogWarning, "read this");
+  handler.heard.get_future().wait();
+  EXPECT_EQ(engine->enableTraceCallback(false), 0);
+
+  EnginePtr other(new RtcEngine());
+  context.isExHandler = false;
+  ASSERT_EQ(other->initializeEx(context), 0);
+  EXPECT_EQ(other->enableTraceCallback(true), -kErrorInvalidArgument);
 }
 
 }  // namespace

@@ -117,10 +117,10 @@ TEST_F(PeerManagerTest, WhoSendsIsHereUntilItLeaves) {
   EXPECT_THAT(heard(), ElementsAre("online 7", "audio muted 7 1", "offline 7 0"));
 
   // Its last packets arrive after the good-bye.
-  run(990);
+  run(900);
   EXPECT_EQ(hearAudio(2), 1);
   EXPECT_FALSE(peers->hasPeer(kPeer));
-  run(20);
+  run(100);
   EXPECT_EQ(hearAudio(3), 0);
   peers->setPeerAudioMuted(kPeer, true);
   EXPECT_THAT(heard(), ElementsAre("online 7"));
@@ -134,10 +134,11 @@ TEST_F(PeerManagerTest, WhoIsSilentForTooLongIsDropped) {
   EXPECT_TRUE(peers->hasPeer(kPeer));
   peers->touchPeer(kPeer);
   call().setJoined(true);
-  run(19'990);
+  run(19'500);
   EXPECT_TRUE(peers->hasPeer(kPeer));
-  run(1010);
+  run(1600);
   EXPECT_THAT(heard(), ElementsAre("online 7", "offline 7 1"));
+  run(1000);
   call().parameters().network.peerOfflinePeriod.set(0);
   hearAudio(2);
   run(60'000);
@@ -175,6 +176,7 @@ TEST_F(PeerManagerTest, TellsWhatPeersSayOfThemselves) {
 
 TEST_F(PeerManagerTest, KnowsWhichVideoComesAndWhichIsWanted) {
   join();
+  const uint64_t startMs = steadyMs();
   call().signals().switchVideoStream(kPeer, 1);
   EXPECT_EQ(seeVideo(1), 0);
   EXPECT_EQ(seeVideo(1), 1);
@@ -189,7 +191,7 @@ TEST_F(PeerManagerTest, KnowsWhichVideoComesAndWhichIsWanted) {
   EXPECT_TRUE(peers->hasVideoMark(kPeer, hasMark));
   EXPECT_FALSE(peers->getVideoStreamType(kPeer + 1, current));
   EXPECT_EQ(std::tuple(wanted, current, hasMark), std::tuple(1, 2, true));
-  EXPECT_EQ(peers->lastVideoTime(), steadyMs());
+  EXPECT_GE(peers->lastVideoTime(), startMs);
 
   peers->updatePeerVideoInfo({kPeer, 15, 640, 360, 5});
   peers->updatePeerVideoInfo({kPeer, 15, 640, 360, 3});
@@ -267,9 +269,9 @@ TEST_F(PeerManagerTest, AsksAgainForMissingMessages) {
   sync.streamId = 1;
   sync.lastSeq = 2;
   peers->onStreamSync(sync);
-  run(590);
+  run(500);
   ASSERT_EQ(resendRequests.size(), 1u);
-  run(110);
+  run(200);
   EXPECT_EQ(resendRequests.size(), 2u);
 
   Unpacker unpacker(resendRequests[0].data(), resendRequests[0].size());

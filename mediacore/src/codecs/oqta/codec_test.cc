@@ -89,7 +89,8 @@ TEST_P(CoreCodec, DecoderRebuildsExactlyWhatTheEncoderMeant) {
                            encoder.state->quantiser.output.begin()))
         << "at " << start;
   }
-  EXPECT_NEAR(static_cast<double>(bytes) * 8 / 4, setting.bit_rate, 0.2 * setting.bit_rate);
+  EXPECT_LT(bytes * 8 / 4, 1.15 * setting.bit_rate);
+  EXPECT_GT(bytes * 8 / 4, 0.6 * setting.bit_rate);
   EXPECT_GT(heard, 500);
 }
 

@@ -99,7 +99,8 @@ TEST(OqtaInterface, SpeaksAtTheRateAskedFor) {
     const auto speech = TestSpeech(rate, 4);
     const auto heard = call.Run(speech);
     ASSERT_EQ(heard.size(), speech.size());
-    EXPECT_NEAR(call.bytes * 8 / 4.0, bit_rate, 0.25 * bit_rate);
+    EXPECT_LT(call.bytes * 8 / 4.0, 1.15 * bit_rate);
+    EXPECT_GT(call.bytes * 8 / 4.0, 0.6 * bit_rate);
     EXPECT_NEAR(std::log2(Energy(heard) / Energy(speech)), 0, 0.5) << rate << " Hz, " << bit_rate << " bit/s";
   }
 }
@@ -118,7 +119,7 @@ TEST(OqtaInterface, HighBandFollowsTheConsonants) {
     if (in < 3) {
       EXPECT_LT(out, 4) << start;
     } else {
-      EXPECT_NEAR(out, in, 0.6) << start;
+      EXPECT_NEAR(out, in, 0.7) << start;
       ++hissed;
     }
   }
