@@ -167,6 +167,7 @@ TEST_F(ApiCommandQueueTest, ALateAnswerIsDropped) {
   EXPECT_EQ(m_queue->call(question("late"), result, 20), -kErrorTimedOut);
   EXPECT_FALSE(result.isValid());
   m_resumed.set_value();
+  EXPECT_EQ(m_queue->call(question("not waited for"), result, 0), 0);
   EXPECT_EQ(ask("next"), "next");
   stopEngine();
 }

@@ -82,9 +82,21 @@ int VoctaRtcFDKAAC_CreateDecoder(AacDecInst** instance, bool adts) {
 }
 
 int VoctaRtcFDKAAC_DecoderInit(AacDecInst* instance, int16_t channels) {
-  const bool accepted =
-      aacDecoder_SetParam(instance->decoder, AAC_PCM_MAX_OUTPUT_CHANNELS, channels) == AAC_DEC_OK &&
-      aacDecoder_SetParam(instance->decoder, AAC_PCM_MIN_OUTPUT_CHANNELS, channels) == AAC_DEC_OK;
+  constexpr int kFillWithNoise = 1;
+  const struct {
+    AACDEC_PARAM parameter;
+    int value;
+  } settings[] = {
+      {AAC_PCM_MAX_OUTPUT_CHANNELS, channels},
+      {AAC_PCM_MIN_OUTPUT_CHANNELS, channels},
+      // What the library would do by itself makes all sound later: by a frame, to conceal a lost one from both
+      // sides, and by 15 ms, to soften peaks.
+      {AAC_CONCEAL_METHOD, kFillWithNoise},
+      {AAC_PCM_LIMITER_ENABLE, 0},
+  };
+  const bool accepted = std::ranges::all_of(settings, [&](const auto& setting) {
+    return aacDecoder_SetParam(instance->decoder, setting.parameter, setting.value) == AAC_DEC_OK;
+  });
   return accepted ? 0 : -1;
 }
 

@@ -185,6 +185,7 @@ TEST(OqtaObject, RefusesWhatItDoesNotKnow) {
   EXPECT_EQ(OQTA_Encoder_SetPar(encoder, 0, 1), -1);
   EXPECT_EQ(OQTA_Encoder_SetPar(encoder, 15, 1), -1);
   EXPECT_EQ(OQTA_Encoder_SetPar(encoder, 11, 17), -1);
+  EXPECT_EQ(OQTA_Encoder_SetPar(encoder, 12, 641), -1);
   EXPECT_EQ(OQTA_Encoder_SetPar(encoder, 5, 1), 0);
   std::vector<uint8_t> payload(1280);
   int16_t refresh = 0;

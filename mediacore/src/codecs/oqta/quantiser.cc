@@ -68,8 +68,7 @@ void EndFrame(const EncoderState& encoder, QuantiserState& state, ShapingLoopSta
   std::copy_n(&shaping.long_term_Q10[length], length, shaping.long_term_Q10.begin());
 }
 
-// The quantiser with `states` candidates, which share the history before the last `delay_` samples. What the
-// samples of a candidate need one after the other lies side by side with that of the others.
+// The quantiser with `states` candidates, which share the history before the last `delay_` samples.
 template <int states, int order>
 class DelayedDecision {
  public:
@@ -81,8 +80,8 @@ class DelayedDecision {
       cost_Q10_[s] = 0;
       tilted_Q12_[s] = shaping_.tilted_Q12;
       low_frequency_Q12_[s] = shaping_.low_frequency_Q12;
-      for (int j = 0; j <= kMaxShapingOrder; ++j) warped_Q14_[j][s] = shaping_.warped_Q14[j];
-      for (int j = 0; j < order; ++j) lpc_Q14_[j][s] = state.lpc_state_Q14[kMaxLpcOrder - order + j];
+      warped_Q14_[s] = shaping_.warped_Q14;
+      std::copy(state.lpc_state_Q14.end() - order, state.lpc_state_Q14.end(), lpc_Q14_[s].begin());
     }
   }
 
@@ -107,13 +106,14 @@ class DelayedDecision {
     control_.parameters.seed = first_seed_[winner];
     shaping_.tilted_Q12 = tilted_Q12_[winner];
     shaping_.low_frequency_Q12 = low_frequency_Q12_[winner];
-    for (int j = 0; j <= kMaxShapingOrder; ++j) shaping_.warped_Q14[j] = warped_Q14_[j][winner];
-    for (int j = 0; j < order; ++j) state_.lpc_state_Q14[kMaxLpcOrder - order + j] = lpc_Q14_[j][winner];
+    shaping_.warped_Q14 = warped_Q14_[winner];
+    std::copy_n(lpc_Q14_[winner].begin(), order, state_.lpc_state_Q14.end() - order);
     EndFrame(encoder_, state_, shaping_, lag);
   }
 
  private:
-  using Lanes = std::array<int32_t, states>;
+  template <class T>
+  using PerState = std::array<T, states>;
 
   // Samples that a candidate has quantised and that aren't decided yet, by time modulo kMaxDelay.
   struct Pending {
@@ -157,8 +157,8 @@ class DelayedDecision {
   void RescaleCandidates(int32_t factor_Q16) {
     Rescale(tilted_Q12_, factor_Q16);
     Rescale(low_frequency_Q12_, factor_Q16);
-    for (Lanes& lanes : warped_Q14_) Rescale(lanes, factor_Q16);
-    for (int j = 0; j < order; ++j) Rescale(lpc_Q14_[j], factor_Q16);
+    for (auto& sections : warped_Q14_) Rescale(sections, factor_Q16);
+    for (auto& history : lpc_Q14_) Rescale(std::span(history).first(order), factor_Q16);
     for (Pending& pending : pending_) {
       for (int time = decided_; time < time_; ++time) {
         const int slot = time % kMaxDelay;
@@ -173,8 +173,8 @@ class DelayedDecision {
     first_seed_[to] = first_seed_[from];
     tilted_Q12_[to] = tilted_Q12_[from];
     low_frequency_Q12_[to] = low_frequency_Q12_[from];
-    for (int j = 0; j <= encoder_.settings.shaping_order; ++j) warped_Q14_[j][to] = warped_Q14_[j][from];
-    for (int j = newest - order; j < newest; ++j) lpc_Q14_[j][to] = lpc_Q14_[j][from];
+    warped_Q14_[to] = warped_Q14_[from];
+    std::copy_n(&lpc_Q14_[from][newest - order], order, &lpc_Q14_[to][newest - order]);
     pending_[to] = pending_[from];
   }
 
@@ -198,17 +198,27 @@ class DelayedDecision {
     return options;
   }
 
-  void QuantiseSubframe(const SubframeSetup& setup, const int16_t* input, int k, int lag, bool voiced) {
-    const int length = encoder_.subframe_length;
-    const int shaping_order = encoder_.settings.shaping_order;
-    const int16_t* shaping_Q13 = control_.synthesis_shaping_Q13[k].data();
-    const int tilt_Q14 = control_.tilt_Q14[k];
+  // What a candidate's past adds to the next sample, Q10.
+  struct Past {
+    int32_t lpc;
+    int32_t shaped;  // by the spectrum's filter and the tilt
+    int32_t low;     // by the filter for low frequencies
+  };
+
+  Past ShapeNext(int s, int k, int n) {
+    const int32_t shaped_Q11 = StepWarpedFilter(warped_Q14_[s], control_.synthesis_shaping_Q13[k].data(),
+                                                encoder_.warping_Q16, encoder_.settings.shaping_order);
     const LowFrequencyShaping low = control_.low_frequency_shaping[k];
+    return {ShortTermPrediction<order>(&lpc_Q14_[s][order + n], control_.prediction_Q12[k / 2].data()),
+            wrap_add(shaped_Q11 >> 1, mulwb(tilted_Q12_[s], control_.tilt_Q14[k])),
+            wrap_add(mulwb(tilted_Q12_[s], low.ar_Q14), mulwb(low_frequency_Q12_[s], low.ma_Q14))};
+  }
+
+  void QuantiseSubframe(const SubframeSetup& setup, const int16_t* input, int k, int lag, bool voiced) {
     const Target target = {
         OQTA_Quantization_Offsets_Q10[control_.parameters.signal_type][control_.parameters.offset_type],
         control_.lambda_Q10};
-
-    for (int n = 0; n < length; ++n) {
+    for (int n = 0; n < encoder_.subframe_length; ++n) {
       const int place = encoder_.frame_length + setup.start + n;
       int32_t ltp_Q10 = 0;
       if (voiced) {
@@ -220,15 +230,11 @@ class DelayedDecision {
       const int32_t wanted_Q10 =
           wrap_add(input[n] * setup.inverse_gain_Q16 >> 6, wrap_sub(harmonic_Q10, ltp_Q10));
 
-      Lanes lpc_Q10 = PredictShortTerm(n, setup.a_Q12);
-      Lanes shaped_Q10 = ShapeSpectrum(shaping_Q13, shaping_order);
-      Lanes low_Q10;
-      std::array<std::array<Option, 2>, states> options;
+      PerState<Past> pasts;
+      PerState<std::array<Option, 2>> options;
       for (int s = 0; s < states; ++s) {
-        shaped_Q10[s] = wrap_add(shaped_Q10[s] >> 1, mulwb(tilted_Q12_[s], tilt_Q14));
-        low_Q10[s] = wrap_add(mulwb(tilted_Q12_[s], low.ar_Q14), mulwb(low_frequency_Q12_[s], low.ma_Q14));
-        int32_t residual_Q10 =
-            wrap_add(wrap_sub(wanted_Q10, lpc_Q10[s]), wrap_add(shaped_Q10[s], low_Q10[s]));
+        const Past& past = pasts[s] = ShapeNext(s, k, n);
+        int32_t residual_Q10 = wrap_add(wrap_sub(wanted_Q10, past.lpc), wrap_add(past.shaped, past.low));
         seed_[s] = next_random(seed_[s]);
         if (seed_[s] < 0) residual_Q10 = wrap_sub(0, residual_Q10);
         residual_Q10 =
@@ -236,66 +242,16 @@ class DelayedDecision {
         options[s] = Options(residual_Q10, target);
         for (Option& option : options[s]) option.cost_Q10 += cost_Q10_[s];
       }
-      Choose(options, lpc_Q10, shaped_Q10, low_Q10, n);
-
-      const int slot = time_ % kMaxDelay;
-      for (int s = 0; s < states; ++s) {
-        const Option& option = options[s][0];
-        const int32_t excitation_Q10 = seed_[s] < 0 ? -option.excitation_Q10 : option.excitation_Q10;
-        const int32_t residual_Q10 = wrap_add(excitation_Q10, ltp_Q10);
-        const int32_t value_Q10 = wrap_add(residual_Q10, lpc_Q10[s]);
-        const int32_t tilted_Q10 = wrap_sub(value_Q10, shaped_Q10[s]);
-        const int32_t long_term_Q10 = wrap_sub(tilted_Q10, low_Q10[s]);
-        lpc_Q14_[order + n][s] = warped_Q14_[0][s] = wrap_lshift(value_Q10, 4);
-        tilted_Q12_[s] = wrap_lshift(tilted_Q10, 2);
-        low_frequency_Q12_[s] = wrap_lshift(long_term_Q10, 2);
-        cost_Q10_[s] = option.cost_Q10;
-        Pending& pending = pending_[s];
-        pending.pulse[slot] = option.pulse;
-        pending.value_Q10[slot] = value_Q10;
-        pending.residual_Q16[slot] = wrap_lshift(residual_Q10, 6);
-        pending.shaped_Q10[slot] = long_term_Q10;
-        pending.seed[slot] = seed_[s] = wrap_add(seed_[s], option.pulse);
-      }
+      Choose(options, pasts, n);
+      for (int s = 0; s < states; ++s) MoveOn(s, options[s][0], pasts[s], ltp_Q10, n);
       ++time_;
     }
-    std::copy_n(lpc_Q14_.begin() + length, order, lpc_Q14_.begin());
-  }
-
-  Lanes PredictShortTerm(int n, const int16_t* a_Q12) const {
-    Lanes sum_Q10;
-    sum_Q10.fill(order / 2);
-    for (int j = 0; j < order; ++j) {
-      for (int s = 0; s < states; ++s)
-        sum_Q10[s] = MultiplyAdd(sum_Q10[s], lpc_Q14_[order + n - 1 - j][s], a_Q12[j]);
-    }
-    return sum_Q10;
-  }
-
-  // StepWarpedFilter for all candidates.
-  Lanes ShapeSpectrum(const int16_t* coefficients, int shaping_order) {
-    const int32_t warping = encoder_.warping_Q16;
-    Lanes sum{};
-    Lanes section;
-    for (int s = 0; s < states; ++s) section[s] = MultiplyAdd(warped_Q14_[0][s], warped_Q14_[1][s], warping);
-    for (int j = 1; j < shaping_order; ++j) {
-      for (int s = 0; s < states; ++s) {
-        const int32_t next =
-            MultiplyAdd(warped_Q14_[j][s], wrap_sub(warped_Q14_[j + 1][s], section[s]), warping);
-        sum[s] = MultiplyAdd(sum[s], section[s], coefficients[j - 1]);
-        warped_Q14_[j][s] = section[s];
-        section[s] = next;
-      }
-    }
-    warped_Q14_[shaping_order] = section;
-    for (int s = 0; s < states; ++s)
-      sum[s] = MultiplyAdd(sum[s], section[s], coefficients[shaping_order - 1]);
-    return sum;
+    for (auto& history : lpc_Q14_)
+      std::copy_n(history.begin() + encoder_.subframe_length, order, history.begin());
   }
 
   // Decides the oldest pending sample, and lets the second choice of a good candidate replace the worst one.
-  void Choose(std::array<std::array<Option, 2>, states>& options, Lanes& lpc_Q10, Lanes& shaped_Q10,
-              Lanes& low_Q10, int n) {
+  void Choose(PerState<std::array<Option, 2>>& options, PerState<Past>& pasts, int n) {
     const auto cost = [&](int s, int option) { return options[s][option].cost_Q10; };
     int winner = 0;
     for (int s = 1; s < states; ++s) {
@@ -317,13 +273,32 @@ class DelayedDecision {
     }
     if (cost(runner_up, 1) < cost(worst, 0)) {
       CopyCandidate(runner_up, worst, order + n);
-      lpc_Q10[worst] = lpc_Q10[runner_up];
-      shaped_Q10[worst] = shaped_Q10[runner_up];
-      low_Q10[worst] = low_Q10[runner_up];
+      pasts[worst] = pasts[runner_up];
       options[worst][0] = options[runner_up][1];
     }
     const int32_t base = cost(winner, 0);
     for (auto& pair : options) pair[0].cost_Q10 -= base;
+  }
+
+  void MoveOn(int s, const Option& option, const Past& past, int32_t ltp_Q10, int n) {
+    const int32_t excitation_Q10 = seed_[s] < 0 ? -option.excitation_Q10 : option.excitation_Q10;
+    const int32_t residual_Q10 = wrap_add(excitation_Q10, ltp_Q10);
+    const int32_t value_Q10 = wrap_add(residual_Q10, past.lpc);
+    const int32_t tilted_Q10 = wrap_sub(value_Q10, past.shaped);
+    const int32_t long_term_Q10 = wrap_sub(tilted_Q10, past.low);
+    lpc_Q14_[s][order + n] = warped_Q14_[s][0] = wrap_lshift(value_Q10, 4);
+    tilted_Q12_[s] = wrap_lshift(tilted_Q10, 2);
+    low_frequency_Q12_[s] = wrap_lshift(long_term_Q10, 2);
+    cost_Q10_[s] = option.cost_Q10;
+    seed_[s] = wrap_add(seed_[s], option.pulse);
+
+    Pending& pending = pending_[s];
+    const int slot = time_ % kMaxDelay;
+    pending.pulse[slot] = option.pulse;
+    pending.value_Q10[slot] = value_Q10;
+    pending.residual_Q16[slot] = wrap_lshift(residual_Q10, 6);
+    pending.shaped_Q10[slot] = long_term_Q10;
+    pending.seed[slot] = seed_[s];
   }
 
   const EncoderState& encoder_;
@@ -335,14 +310,14 @@ class DelayedDecision {
   int time_ = 0;     // samples quantised
   int decided_ = 0;  // of those, the ones written out
 
-  Lanes seed_;
-  Lanes first_seed_;
-  Lanes cost_Q10_;
-  Lanes tilted_Q12_;
-  Lanes low_frequency_Q12_;
-  std::array<Lanes, kMaxShapingOrder + 1> warped_Q14_;
-  std::array<Lanes, order + kMaxSubframeLength> lpc_Q14_;
-  std::array<Pending, states> pending_;
+  PerState<int32_t> seed_;
+  PerState<int32_t> first_seed_;
+  PerState<int32_t> cost_Q10_;
+  PerState<int32_t> tilted_Q12_;
+  PerState<int32_t> low_frequency_Q12_;
+  PerState<std::array<int32_t, kMaxShapingOrder + 1>> warped_Q14_;
+  PerState<std::array<int32_t, order + kMaxSubframeLength>> lpc_Q14_;
+  PerState<Pending> pending_;
 };
 
 template <int states>

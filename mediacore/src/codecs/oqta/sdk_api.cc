@@ -37,7 +37,24 @@ void SetLengths(Parameters& parameters, int sample_rate) {
   parameters.subframe_length = sample_rate / 400;
 }
 
-bool IsHighBandOrder(int32_t value) { return value >= 1 && value <= kHighBandOrder; }
+// The layers below rely on these; lengths are samples of a frame, a band and a subframe.
+struct Range {
+  int32_t lowest, highest;
+};
+constexpr Range kFrameLengths = {160, kQmfMaxLength};
+constexpr Range kBandLengths = {80, kQmfMaxLength / 2};
+constexpr Range kSubframeLengths = {20, kQmfMaxLength / 8};
+
+template <class Field>
+int Store(Field& field, int32_t value, const Range& range) {
+  if (value < range.lowest || value > range.highest) return -1;
+  field = static_cast<Field>(value);
+  return 0;
+}
+
+int StoreHighBandOrder(int32_t& field, int32_t value) {
+  return value % 2 == 0 ? Store(field, value, {2, kHighBandOrder}) : -1;
+}
 
 }  // namespace
 
@@ -116,18 +133,13 @@ int OQTA_Encoder_SetPar(OQTA_Encoder* encoder, int type, int32_t value) {
     case EncoderParameter::kFirstFrame:
       return 0;
     case EncoderParameter::kHighBandOrder:
-      if (!IsHighBandOrder(value)) return -1;
-      parameters.lpc_order = value;
-      return 0;
+      return StoreHighBandOrder(parameters.lpc_order, value);
     case EncoderParameter::kFrameLength:
-      parameters.frame_length = value;
-      return 0;
+      return Store(parameters.frame_length, value, kFrameLengths);
     case EncoderParameter::kBandLength:
-      parameters.band_length = value;
-      return 0;
+      return Store(parameters.band_length, value, kBandLengths);
     case EncoderParameter::kSubframeLength:
-      parameters.subframe_length = value;
-      return 0;
+      return Store(parameters.subframe_length, value, kSubframeLengths);
   }
   return -1;
 }
@@ -172,18 +184,13 @@ int OQTA_Decoder_SetPar(OQTA_Decoder* decoder, int type, int32_t value) {
     case DecoderParameter::kFirstFrame:
       return 0;
     case DecoderParameter::kHighBandOrder:
-      if (!IsHighBandOrder(value)) return -1;
-      parameters.lpc_order = value;
-      return 0;
+      return StoreHighBandOrder(parameters.lpc_order, value);
     case DecoderParameter::kFrameLength:
-      parameters.frame_length = value;
-      return 0;
+      return Store(parameters.frame_length, value, kFrameLengths);
     case DecoderParameter::kBandLength:
-      parameters.band_length = static_cast<int16_t>(value);
-      return 0;
+      return Store(parameters.band_length, value, kBandLengths);
     case DecoderParameter::kSubframeLength:
-      parameters.subframe_length = value;
-      return 0;
+      return Store(parameters.subframe_length, value, kSubframeLengths);
   }
   return -1;
 }

@@ -235,7 +235,7 @@ int spsk_decode_process(DecoderState& state, SpeexBits* bits, int16_t* output,
   }
 
   // 48 kHz is the most that the core gives.
-  std::array<int16_t, 960> low;
+  std::array<int16_t, 960> low{};
   OQTA_SDK_Decode(&state, &control, lost, core.data(), core_bytes, low.data(), &parameters.band_length);
 
   HighBandDecoderState& memory = state.high_band;

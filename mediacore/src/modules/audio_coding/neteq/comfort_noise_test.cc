@@ -135,6 +135,11 @@ TEST(PostDecodeVadTest, TellsSpeechFromSilence) {
     EXPECT_EQ(vad.silence_mode(), PostDecodeVad::kSound);
     vad.Update({}, kSpeech, true, rate);
     EXPECT_TRUE(vad.active_speech());
+
+    for (int i = 0; i < 50; ++i) vad.Update(silence, kSpeech, false, rate);
+    vad.Disable();
+    EXPECT_TRUE(vad.active_speech());
+    EXPECT_EQ(vad.silence_mode(), PostDecodeVad::kSound);
   }
 }
 

@@ -138,9 +138,9 @@ TEST(ExpandTest, SilenceStaysSilent) {
 TEST(MergeTest, JoinsWithoutAClick) {
   for (const int rate : kRates) {
     for (const double pitch : {85.0, 200.0}) {
+      const Samples voice = Vowel(rate, pitch, rate);
       for (const int lost_ms : {10, 20, 25, 60}) {
         Player player(rate);
-        const Samples voice = Vowel(rate, pitch, rate);
         const auto lost = voice.begin() + rate / 2;
         player.Play({voice.begin(), lost});
         player.Conceal(lost_ms);
@@ -162,13 +162,14 @@ TEST(MergeTest, JoinsWithoutAClick) {
 // However much or little concealment waits, and however short the input is.
 TEST(MergeTest, TakesAnyAmountOfFuture) {
   for (const int rate : kRates) {
+    const Samples voice = Vowel(rate / 5, 100, 2 * rate);  // 100 ms of two channels
     for (const int future : {0, 10, 500, 1500, 10000}) {
       for (const size_t input_length : {1, rate / 1000, rate / 100, rate * 6 / 100}) {
         Player player(rate, 2);
-        player.Play(Vowel(2 * rate, 100, 2 * rate));
+        player.Play(voice);
         player.Conceal(20);
         player.sync_buffer.SetFutureLength(future);
-        player.merge.Process(Vowel(2 * input_length, 100, 2 * rate), player.mute_factors, &player.output);
+        player.merge.Process(std::span(voice).first(2 * input_length), player.mute_factors, &player.output);
         player.sync_buffer.PushBack(player.output);
         EXPECT_GE(player.sync_buffer.FutureLength(), player.expand.overlap_length());
       }

@@ -19,8 +19,7 @@ class Merge {
   Merge(int sample_rate_hz, size_t channels, Expand& expand, SyncBuffer& sync_buffer);
 
   // `input` is interleaved. The mute factors (Q14) are each channel's level after concealment, and rise back
-  // to
-  // 1. Rewrites the sync buffer's future, and writes into an empty output what follows it. Returns the
+  // to full. Rewrites the sync buffer's future, and writes into an empty output what follows it. Returns the
   // output's length in samples of each channel.
   size_t Process(std::span<const int16_t> input, std::span<int16_t> external_mute_factors,
                  AudioMultiVector* output);

@@ -154,6 +154,7 @@ void NetEqImpl::StartStream(const Packet& packet) {
   dtmf_buffer_.Flush();
   lbr_stream_.Flush();
   timestamp_scaler_.Reset();
+  aac_output_.reset();  // it holds the end of the stream before
   path_->sync_buffer.IncreaseEndTimestamp(packet.timestamp - timestamp_);
   timestamp_ = playout_timestamp_ = position_timestamp_ = packet.timestamp;
   ssrc_ = packet.ssrc;

@@ -472,13 +472,13 @@ int NetEqImpl::DecodePacket(const Packet& packet, AudioDecoder& decoder, std::sp
     return static_cast<int>(length);
   };
   if (packet.sync) return be_silent();
-  if (!packet.primary) return decoder.DecodeRedundant(packet.payload, free, &speech_type_);
-  if (const int samples = AacOutput::PacketSamples(packet.payload_type); samples > 0) {
+  if (const int samples = AacOutput::PacketSamples(packet.payload_type); samples > 0 && packet.primary) {
     if (!aac_output_) aac_output_.emplace(samples);
     aac_output_->Decode(decoder, packet.payload, free.first(samples), &speech_type_);
     return samples;
   }
-  const int length = decoder.Decode(packet.payload, free, &speech_type_);
+  const int length = packet.primary ? decoder.Decode(packet.payload, free, &speech_type_)
+                                    : decoder.DecodeRedundant(packet.payload, free, &speech_type_);
   return length == 0 && packet.payload.empty() ? be_silent() : length;
 }
 

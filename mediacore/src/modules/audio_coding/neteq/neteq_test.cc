@@ -234,7 +234,7 @@ TEST(NetEqTest, EveryCodecIsHeard) {
     const int block = codec.frequency / 100;
     VrtcRTPHeader header{.payload_type = static_cast<uint8_t>(codec.payload_type), .ssrc = 1};
     double level = 0;
-    for (int i = 0; i < 1000; ++i) {
+    for (int i = 0; i < 400; ++i) {
       std::vector<int16_t> samples;
       for (int k = 0; k < block; ++k)
         samples.insert(samples.end(), codec.channels, voice[(i * block + k) % voice.size()]);
@@ -251,7 +251,7 @@ TEST(NetEqTest, EveryCodecIsHeard) {
       int channels = 0;
       NetEqOutputType output_type = kOutputNormal;
       EXPECT_EQ(neteq->GetAudio(heard, &heard_length, &channels, &output_type), 0) << i;
-      if (i < 900) continue;
+      if (i < 300) continue;
       EXPECT_EQ(output_type, kOutputNormal) << i;
       EXPECT_EQ(channels, codec.channels);
       heard.resize(heard_length * channels);
@@ -330,6 +330,22 @@ TEST_F(NetEqPacketTest, FollowsTheCodecsRate) {
     EXPECT_EQ(Pull().size(), 480u);
   }
   EXPECT_EQ(Pull()[0], 0x0202);
+}
+
+// Its buffer is five packets ahead.
+TEST_F(NetEqPacketTest, AacStreamDoesNotStartWithTheEndOfTheLast) {
+  constexpr uint8_t kAac = 75;
+  neteq_->RegisterPayloadType(kNetEqPcm16bSwb32, kAac);  // any decoder of 30 ms will do
+  for (int stream = 0; stream < 2; ++stream) {
+    double level = 0;
+    for (uint16_t number = 0; number < 10; ++number) {
+      Insert(kAac, number, number * 960, std::vector<uint8_t>(1920, 9));
+      for (int i = 0; i < 3; ++i) level = Level(Pull());
+      if (number < 4) EXPECT_EQ(level, 0) << stream << ' ' << number;
+    }
+    EXPECT_GT(level, 1000);
+    neteq_->FlushBuffers();
+  }
 }
 
 TEST_F(NetEqPacketTest, CopyAtLowBitRateFillsAGap) {

@@ -26,6 +26,12 @@ void PostDecodeVad::Enable() {
   Restart();
 }
 
+void PostDecodeVad::Disable() {
+  running_ = false;
+  active_speech_ = true;
+  silence_mode_ = kSound;
+}
+
 void PostDecodeVad::Restart() {
   constexpr int kAggressive = 2;
   if (vad_ == nullptr) return;

@@ -15,7 +15,8 @@ class PostDecodeVad {
   enum SilenceMode : int { kSound = 0, kFaint = 1, kNoSpeech = 2 };
 
   void Enable();
-  void Disable() { running_ = false; }
+  // All is taken for sound from now on.
+  void Disable();
   // Forgets what it learnt, as after a change of the output rate.
   void Restart();
 

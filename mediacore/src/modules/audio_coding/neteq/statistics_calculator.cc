@@ -183,7 +183,8 @@ void StatisticsCalculator::CorrectMap(const Header& older, const Header& newer) 
     const int last = std::max(newer.step - 1, 0);
     if (first <= last) std::fill(concealed_.begin() + first, concealed_.begin() + last + 1, false);
   } else {
-    const int expected = std::max(0, transmitted_pack_size_ - interleave_ * pack_size_) * (packets - 1);
+    const int new_samples = std::max(0, transmitted_pack_size_ - interleave_ * pack_size_);
+    const int64_t expected = int64_t{new_samples} * (packets - 1);
     const int64_t excess =
         int64_t{static_cast<int32_t>(newer.timestamp - older.timestamp)} - expected - pack_size_;
     if (excess > 0) CorrectFlcState(first, std::max(newer.step, 0), expected, excess);
@@ -191,11 +192,11 @@ void StatisticsCalculator::CorrectMap(const Header& older, const Header& newer) 
 }
 
 // The first steps concealed between two packets covered those expected but lost. The sender skipped the rest.
-void StatisticsCalculator::CorrectFlcState(int first, int last, int expected_samples,
+void StatisticsCalculator::CorrectFlcState(int first, int last, int64_t expected_samples,
                                            int64_t excess_samples) {
   if (frame_size_ == 0) return;
   int step = first;
-  int lost = expected_samples / frame_size_;
+  int64_t lost = expected_samples / frame_size_;
   do {
     lost -= concealed_[step++] ? 1 : 0;
   } while (lost > 0 && step <= last);

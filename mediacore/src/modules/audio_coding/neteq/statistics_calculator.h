@@ -80,7 +80,7 @@ class StatisticsCalculator {
   // Takes out of the map what wasn't lost.
   void CorrectMap();
   void CorrectMap(const Header& older, const Header& newer);
-  void CorrectFlcState(int first, int last, int expected_samples, int64_t excess_samples);
+  void CorrectFlcState(int first, int last, int64_t expected_samples, int64_t excess_samples);
   void CountBursts(NetEqNetworkStatistics* statistics) const;
   // 0 is the newest.
   const Header& HeaderAt(size_t age) const;

@@ -1,0 +1,558 @@
+#include "media_bridge/chat_engine_wrapper.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "common/chat_engine_exports.h"
+#include "context/call_context.h"
+#include "context/join_channel_command.h"
+#include "context/mock_call_services.h"
+#include "context/test_context.h"
+#include "context/video_stats_report.h"
+#include "media_bridge/mock_media_engine.h"
+#include "network/test_loop.h"
+#include "protocol/peer_messages.h"
+#include "protocol/vos_messages.h"
+
+namespace {
+
+vocta::media::IChatEngine* g_engine = nullptr;
+
+}  // namespace
+
+extern "C" vocta::media::IChatEngine* createChatEngine(const char*) { return g_engine; }
+
+namespace vocta::rtc {
+namespace {
+
+using testing::_;
+using testing::AllOf;
+using testing::AnyNumber;
+using testing::Contains;
+using testing::DoAll;
+using testing::ElementsAre;
+using testing::Field;
+using testing::HasSubstr;
+using testing::InSequence;
+using testing::IsEmpty;
+using testing::NiceMock;
+using testing::Not;
+using testing::Return;
+using testing::SaveArg;
+using testing::SizeIs;
+using testing::StartsWith;
+using testing::StrEq;
+
+constexpr uint32_t kPeer = 7;
+
+struct MockPacketProcessor : PacketProcessor {
+  MOCK_METHOD(int, processAudio, (AudioLinkPacket&), (override));
+  MOCK_METHOD(int, processVideo, (VideoLinkPacket&), (override));
+};
+
+class ChatEngineWrapperTest : public testing::Test {
+ protected:
+  ChatEngineWrapperTest() {
+    g_engine = &engine;
+    ON_CALL(engine, init(_)).WillByDefault(DoAll(SaveArg<0>(&observer), Return(0)));
+    ON_CALL(engine, getAudioEngine()).WillByDefault(Return(&audio));
+    ON_CALL(engine, getVideoEngine()).WillByDefault(Return(&video));
+    ON_CALL(engine, startCall()).WillByDefault([this] { return isCalling = true, 0; });
+    ON_CALL(engine, stopCall()).WillByDefault([this] { return isCalling = false, 0; });
+    ON_CALL(engine, isCalling()).WillByDefault([this] { return isCalling; });
+    ON_CALL(engine, setBoolParameter(_, _)).WillByDefault([this](const char* key, bool value) {
+      return tell(key, value ? "true" : "false");
+    });
+    ON_CALL(engine, setIntParameter(_, _)).WillByDefault([this](const char* key, int value) {
+      return tell(key, std::to_string(value));
+    });
+    ON_CALL(engine, setStringParameter(_, _)).WillByDefault([this](const char* key, const char* value) {
+      return tell(key, std::string("\"") + value + "\"");
+    });
+    ON_CALL(engine, setObjectParameter(_, _)).WillByDefault([this](const char* key, const char* value) {
+      return tell(key, value);
+    });
+    ON_CALL(audio, registerTransport(_)).WillByDefault(DoAll(SaveArg<0>(&transport), Return(0)));
+    ON_CALL(audio, registerNetEQStatistics(_)).WillByDefault(DoAll(SaveArg<0>(&statistics), Return(0)));
+    ON_CALL(video, setListener(_)).WillByDefault(DoAll(SaveArg<0>(&listener), Return(0)));
+    ON_CALL(video, startCapture()).WillByDefault([this] { return isCapturing = true, 0; });
+    ON_CALL(video, stopCapture()).WillByDefault([this] { return isCapturing = false, 0; });
+    ON_CALL(video, isCapturing()).WillByDefault([this] { return isCapturing; });
+    context->resetTaskContext(std::make_unique<CallContext>(*context, ""));
+  }
+
+  CallServices services() {
+    CallServices services;
+    services.mediaEngine = [](CallContext& call) { return std::make_unique<ChatEngineWrapper>(call); };
+    services.callManager = [this](CallContext&) {
+      auto service = std::make_unique<NiceMock<MockCallManager>>();
+      manager = service.get();
+      ON_CALL(*manager, packetProcessor()).WillByDefault([this] { return processor; });
+      ON_CALL(*manager, reportCounters()).WillByDefault([this] { return std::span(counters); });
+      ON_CALL(*manager, leave()).WillByDefault([this] { return call().signals().leaveChannel(), 0; });
+      return service;
+    };
+    services.peerManager = [this](CallContext&) {
+      auto service = std::make_unique<NiceMock<MockPeerManager>>();
+      peers = service.get();
+      return service;
+    };
+    return services;
+  }
+
+  int tell(const std::string& key, const std::string& value) {
+    told.push_back(key + "=" + value);
+    return key == "che.video.early" && !listener ? -19 : 0;
+  }
+  // The media engine was told a mode, or 0 others, since the last time.
+  std::vector<std::string> modes() {
+    std::vector<std::string> modes;
+    for (const std::string& each : std::exchange(told, {})) {
+      if (each.starts_with("che.engine_mode=")) modes.push_back(each.substr(each.find("\"mode\":") + 7, 1));
+    }
+    return modes;
+  }
+
+  CallContext& call() { return *context->getTaskContext(); }
+  RtcParameters& settings() { return call().parameters(); }
+  ChatEngineWrapper& bridge() { return static_cast<ChatEngineWrapper&>(*call().mediaEngine()); }
+  void run(uint32_t ms) { advance(context->networkEngine(), ms); }
+  void set(const char* parameters) { context->parameterRegistry().setParameters(parameters, true, true); }
+  void join() {
+    JoinChannelCommand request;
+    request.channelKey = "key";
+    request.channelName = "room";
+    EXPECT_EQ(call().joinChannel(request), 0);
+    call().setJoined(true);
+    call().signals().linkJoined(0);
+  }
+
+  NiceMock<media::MockChatEngine> engine;
+  NiceMock<media::MockAudioEngine> audio;
+  NiceMock<media::MockVideoEngine> video;
+  bool isCalling = false;
+  bool isCapturing = false;
+  std::vector<std::string> told;
+  media::IChatEngineObserver* observer = nullptr;
+  media::IAudioTransport* transport = nullptr;
+  media::IJitterStatistics* statistics = nullptr;
+  media::IVideoListener* listener = nullptr;
+
+  NiceMock<MockCallManager>* manager = nullptr;
+  NiceMock<MockPeerManager>* peers = nullptr;
+  PacketProcessor* processor = nullptr;
+  std::vector<int32_t> counters = std::vector<int32_t>(107);
+  TestContext context{services()};
+};
+
+// --- The engine and its call
+
+TEST_F(ChatEngineWrapperTest, LivesAndEndsWithTheCall) {
+  {
+    const InSequence order;
+    EXPECT_CALL(engine, init(_));
+    EXPECT_CALL(engine, startCall());
+    EXPECT_CALL(engine, stopCall()).Times(AnyNumber());
+    EXPECT_CALL(engine, terminate());
+    EXPECT_CALL(engine, release());
+  }
+  join();
+  call().signals().linkJoined(1);
+  EXPECT_THAT(context.takeEvents(), ElementsAre("loaded", "started"));
+  call().leaveChannel();
+  EXPECT_FALSE(isCalling);
+  EXPECT_EQ(call().mediaEngine(), nullptr);
+}
+
+TEST_F(ChatEngineWrapperTest, TellsWhenThereIsNoEngine) {
+  g_engine = nullptr;
+  join();
+  EXPECT_EQ(bridge().muteLocalAudio(true), -7);
+  EXPECT_EQ(bridge().startRender(0), -7);
+  EXPECT_THAT(context.takeEvents(), Contains("error 1001 load chat engine error"));
+  call().leaveChannel();
+
+  g_engine = &engine;
+  EXPECT_CALL(engine, startCall()).WillOnce(Return(-1));
+  join();
+  EXPECT_THAT(context.takeEvents(), Contains("error 1002 start call error"));
+}
+
+TEST_F(ChatEngineWrapperTest, ParametersReachTheEngineByTheirType) {
+  set(R"({"che.audio.early": true, "che.audio.volume_indication": {"interval": 200}})");
+  join();
+  EXPECT_THAT(told, AllOf(Contains("che.audio.early=true"),
+                          Contains(R"(che.audio.volume_indication={"interval":200})")));
+  struct Case {
+    const char* value;
+    int result;
+    const char* told;
+  };
+  const Case cases[] = {
+      {"false", 0, "che.key=false"},         {"2.9", 0, "che.key=2"}, {"\"text\"", 0, "che.key=\"text\""},
+      {"{\"a\":1}", 0, "che.key={\"a\":1}"}, {"[1]", -1, nullptr},    {"null", -1, nullptr},
+  };
+  for (const Case& each : cases) {
+    told.clear();
+    EXPECT_EQ(bridge().setParameter("che.key", JsonValue(each.value)), each.result) << each.value;
+    EXPECT_EQ(told, each.told ? std::vector<std::string>{each.told} : std::vector<std::string>());
+  }
+  // What needs video waits for it.
+  set(R"({"che.video.early": 5})");
+  told.clear();
+  set(R"({"rtc.video.enabled": true})");
+  EXPECT_THAT(told, Contains("che.video.early=5"));
+
+  // The next engine hears again what concerns every one.
+  call().leaveChannel();
+  told.clear();
+  join();
+  EXPECT_THAT(told, AllOf(Contains(R"(che.audio.volume_indication={"interval":200})"),
+                          Not(Contains("che.audio.early=true"))));
+}
+
+TEST_F(ChatEngineWrapperTest, ReportsWhatTheEngineNotices) {
+  join();
+  context.takeEvents();
+  observer->onError(1018);
+  observer->onError(1019);
+  observer->onWarning(1025);
+  observer->onEvent(10);
+  observer->onEvent(11);
+  observer->onDeviceStateChange("", 1, 1);
+  observer->onDeviceStateChange("usb", 1, 2);
+  run(10);
+  const std::vector<std::string> events = context.takeEvents();
+  EXPECT_THAT(events, SizeIs(5));
+  EXPECT_THAT(events, AllOf(Contains(StartsWith("error 1018")), Contains(StartsWith("warning 1019")),
+                            Contains(StartsWith("warning 1025")), Contains("mixing finished"),
+                            Contains("audio device usb 1 2")));
+}
+
+TEST_F(ChatEngineWrapperTest, TheModeFollowsTheRoleAndTheCompany) {
+  join();
+  EXPECT_THAT(modes(), ElementsAre("0"));
+  call().leaveChannel();
+  set(R"({"rtc.channel_profile": 1})");
+  join();
+  EXPECT_THAT(modes(), ElementsAre("3"));
+  call().setClientRole(kRoleBroadcaster);
+  ON_CALL(*peers, peerCount()).WillByDefault(Return(0));
+  run(2100);
+  EXPECT_THAT(modes().back(), "2");
+  ON_CALL(*peers, peerCount()).WillByDefault(Return(1));
+  call().signals().peerOnline(kPeer, 0);
+  call().signals().peerOnline(kPeer + 1, 0);
+  EXPECT_THAT(modes(), ElementsAre("1"));
+  EXPECT_EQ(bridge().updateEngineMode(false), 0);
+  EXPECT_THAT(modes(), IsEmpty());
+  EXPECT_EQ(bridge().updateEngineMode(true), 0);
+  EXPECT_THAT(modes(), ElementsAre("1"));
+}
+
+TEST_F(ChatEngineWrapperTest, VoiceSettingsStopAtTheFirstThatFails) {
+  settings().audio.codec.set("OPUS");
+  settings().audio.framesPerPacket.set(3);
+  settings().audio.interleavesPerPacket.set(1);
+  EXPECT_CALL(audio, setDTXStatus(media::IAudioEngine::kDtxEmptyPackets)).WillOnce(Return(0));
+  EXPECT_CALL(audio, setMultiFrameInterleave(3, 1));
+  EXPECT_CALL(audio, setNetEQMinimumPlayoutDelay(100));
+  join();
+  EXPECT_THAT(told, Contains("che.audio.codec.name=\"OPUS\""));
+  EXPECT_EQ(counters[22], 3);
+  EXPECT_EQ(counters[23], 1);
+
+  EXPECT_CALL(audio, setDTXStatus(media::IAudioEngine::kDtxOff)).WillOnce(Return(-1));
+  EXPECT_EQ(bridge().setAudioCodec({.codecName = "RYXA", .dtx = 0, .minPlayoutDelayMs = 50}), -1);
+  EXPECT_EQ(bridge().setAudioCodec({.codecName = ""}), -2);
+  settings().session.channelProfile.set(kChannelLiveBroadcasting);
+  EXPECT_CALL(audio, setNetEQMinimumPlayoutDelay(50));
+  EXPECT_EQ(bridge().setAudioCodec({.codecName = "", .dtx = 0, .minPlayoutDelayMs = 50}), 0);
+}
+
+// --- Voice
+
+TEST_F(ChatEngineWrapperTest, VoiceGoesOutWhileTheCallIsJoined) {
+  join();
+  std::vector<AudioLinkPacket> sent;
+  ON_CALL(*manager, sendAudioPacket(_)).WillByDefault([&](AudioLinkPacket& packet) {
+    sent.push_back(packet);
+  });
+  EXPECT_EQ(transport->sendPacket("voice", 5, 0x155, 1, 640, 9), 0);
+  EXPECT_EQ(transport->sendPacket(nullptr, 0, 0, 0, 0, 10), 0);
+  NiceMock<MockPacketProcessor> dropper;
+  ON_CALL(dropper, processAudio(_)).WillByDefault(Return(1));
+  processor = &dropper;
+  EXPECT_EQ(transport->sendPacket("voice", 5, 85, 1, 640, 11), 0);
+  EXPECT_THAT(sent, IsEmpty());
+  run(10);
+  ASSERT_THAT(sent, SizeIs(1));
+  EXPECT_EQ(std::tuple(sent[0].uid, sent[0].seq, sent[0].timestamp, sent[0].kind, sent[0].payloadType),
+            std::tuple(0u, 9, 640u, 1, 0x55));
+  EXPECT_EQ(sent[0].payload, "voice");
+  EXPECT_EQ(sent[0].senderClock, static_cast<uint16_t>(sent[0].createTimeMs));
+  call().setJoined(false);
+  EXPECT_EQ(transport->sendPacket("voice", 5, 85, 1, 640, 12), -3);
+}
+
+TEST_F(ChatEngineWrapperTest, ASilentMicrophoneIsCounted) {
+  join();
+  run(4100);
+  EXPECT_GE(counters[2], 1);
+  const int before = counters[2];
+  settings().audio.muteMe.set(true);
+  run(4000);
+  EXPECT_EQ(counters[2], before);
+  transport->sendPacket(nullptr, 0, 0, 0, 0, 1);
+  QueueStats stats;
+  call().signals().collectCommandStats(stats);
+  EXPECT_GE(counters[24], 8000);
+}
+
+TEST_F(ChatEngineWrapperTest, VoiceComesInDirectly) {
+  join();
+  AudioLinkPacket packet;
+  packet.uid = kPeer;
+  packet.payload = "voice";
+  packet.payloadType = 85;
+  packet.timestamp = 640;
+  packet.seq = 9;
+  EXPECT_CALL(audio, receiveNetPacket(kPeer, _, 5, 85, 640, 9));
+  EXPECT_EQ(bridge().onAudioPacket(packet), 0);
+}
+
+TEST_F(ChatEngineWrapperTest, EncryptedVoiceComesInOnAThreadOfItsOwn) {
+  settings().session.encryptionMasterKey.set("S3cret");
+  NiceMock<MockPacketProcessor> decryptor;
+  ON_CALL(decryptor, processAudio(_)).WillByDefault([](AudioLinkPacket& packet) {
+    packet.payload = "clear";
+    return packet.seq == 9 ? 0 : 1;
+  });
+  processor = &decryptor;
+  join();
+  std::promise<std::string> heard;
+  EXPECT_CALL(audio, receiveNetPacket(kPeer, _, 5, _, _, 9))
+      .WillOnce([&, engineThread = std::this_thread::get_id()](uint32_t, const void* payload, uint16_t length,
+                                                               int, uint32_t, uint16_t) {
+        EXPECT_NE(std::this_thread::get_id(), engineThread);
+        heard.set_value({static_cast<const char*>(payload), length});
+        return 0;
+      });
+  AudioLinkPacket packet;
+  packet.uid = kPeer;
+  packet.payload = "cipher";
+  for (uint16_t seq : {8, 9}) {
+    packet.seq = seq;
+    EXPECT_EQ(bridge().onAudioPacket(packet), 0);
+  }
+  EXPECT_EQ(packet.payload, "cipher");
+  EXPECT_EQ(heard.get_future().get(), "clear");
+}
+
+TEST_F(ChatEngineWrapperTest, TellsHowVoiceIsReceived) {
+  join();
+  call().session().linkRttMs = 41;
+  ON_CALL(*peers, getPeerDelay(kPeer, _)).WillByDefault(DoAll(testing::SetArgReferee<1>(30), Return(true)));
+  std::vector<VosAudioReceiveReport> reports;
+  SlotOwner slots;
+  call().signals().audioStats.connect(
+      &slots, [&](const VosAudioReceiveReport& report) { reports.push_back(report); });
+  media::JitterStatistics stats;
+  EXPECT_EQ(statistics->onJitterStatistics(kPeer, stats), 0);
+  stats = {.baseDelayMs = 100,
+           .lostFrames = 3,
+           .maxBufferMs = 80,
+           .longestLossBurst = 2,
+           .firstSequence = 1000,
+           .lastSequence = 1100,
+           .expandRate = 5};
+  EXPECT_CALL(*manager, onRemoteAudioStat(Field(&RemoteAudioStat::periodMs, 2000u))).Times(2);
+  EXPECT_EQ(statistics->onJitterStatistics(kPeer, stats), 0);
+  EXPECT_EQ(statistics->onJitterStatistics(kPeer + 1, stats), 0);
+  run(10);
+  ASSERT_THAT(reports, SizeIs(1));
+  const VosAudioReceiveReport& report = reports[0];
+  EXPECT_EQ(std::tuple(report.user, report.window.firstSeq, report.window.expected, report.window.durationMs),
+            std::tuple(kPeer, 1000u, 100, 2000));
+  EXPECT_EQ(
+      std::tuple(report.networkDelayMs, report.bufferDelayMs, report.lostPercent, report.longestLossBurst),
+      std::tuple(150, 80, 3, 2));
+
+  context.takeEvents();
+  const media::SpeakerVolume speaker = {kPeer, 200};
+  EXPECT_EQ(statistics->onSpeakersReport(&speaker, 1, 200), 0);
+  EXPECT_EQ(statistics->onSpeakersReport(nullptr, 0, 0), -2);
+  EXPECT_THAT(context.takeEvents(), ElementsAre("volume speakers 1 200", "7 200"));
+}
+
+TEST_F(ChatEngineWrapperTest, TheEngineHearsOfJitter) {
+  join();
+  ON_CALL(*peers, lastVideoTime()).WillByDefault(Return(steadyMs()));
+  call().signals().peerNetworkJitter(kPeer, 20, -1);
+  run(25'100);
+  call().signals().peerNetworkJitter(kPeer, 20, 30);
+  const std::string key = "che.audio.network_jitter=";
+  EXPECT_THAT(told,
+              AllOf(Contains(key + R"({"audioJitter":20,"videoJitter":-1,"uid":7,"videoReceived":true})"),
+                    Contains(key + R"({"audioJitter":20,"videoJitter":30,"uid":7,"videoReceived":false})")));
+}
+
+// --- Video
+
+struct VideoBridgeTest : ChatEngineWrapperTest {
+  VideoBridgeTest() { settings().video.enabled.set(true); }
+
+  static media::IVideoListener::PacketInfo picture() {
+    return {.data = "picture",
+            .length = 7,
+            .frameTimestamp = 0xff000280,
+            .framePackets = 2,
+            .packetIndex = 1,
+            .codec = 1,
+            .frameKind = 2,
+            .streamType = media::kSmallStream,
+            .flags = 3,
+            .last = 1};
+  }
+};
+
+TEST_F(VideoBridgeTest, TheCameraRunsWithTheCall) {
+  settings().video.codec.set("e264");
+  EXPECT_CALL(video, setCodec(7));
+  EXPECT_CALL(video, setCodecResolution(640, 360)).Times(testing::AtLeast(1));
+  EXPECT_CALL(video, setMaxVideoBitrate(400'000)).Times(testing::AtLeast(1));
+  join();
+  EXPECT_TRUE(isCapturing);
+  EXPECT_THAT(told, Contains("che.video.local.adjust.frame_rate=15"));
+  EXPECT_THAT(context.takeEvents(), ElementsAre("loaded", "started", "camera ready"));
+  call().leaveChannel();
+  EXPECT_FALSE(isCapturing);
+  EXPECT_THAT(context.takeEvents(), ElementsAre("video stopped"));
+
+  settings().video.preview.set(true);
+  join();
+  call().signals().leaveChannel();
+  EXPECT_TRUE(isCapturing);
+  EXPECT_EQ(listener->sendVideoPacket(picture()), -3);
+}
+
+TEST_F(VideoBridgeTest, ACameraThatIsRefused) {
+  EXPECT_CALL(video, startCapture()).WillOnce(Return(-1501)).WillOnce(Return(-5));
+  join();
+  EXPECT_THAT(context.takeEvents(), AllOf(Contains("error 1501 no right to access camera"),
+                                          Contains(StartsWith("warning 16")), Not(Contains("camera ready"))));
+  // The voice is heard all the same, and looked after.
+  run(4100);
+  EXPECT_GE(counters[2], 1);
+  call().leaveChannel();
+  join();
+  EXPECT_THAT(context.takeEvents(), Contains("error 1003 start camera error"));
+}
+
+TEST_F(VideoBridgeTest, TheVoiceEngineMayBeReplacedByVideo) {
+  settings().video.enabled.set(false);
+  join();
+  NiceMock<media::MockAudioEngine> other;
+  EXPECT_CALL(engine, initVideo()).WillOnce([&] {
+    ON_CALL(engine, getAudioEngine()).WillByDefault(Return(&other));
+    return 0;
+  });
+  EXPECT_CALL(other, registerTransport(_));
+  EXPECT_CALL(other, registerNetEQStatistics(_));
+  set(R"({"rtc.video.enabled": true})");
+  AudioLinkPacket packet;
+  packet.payload = "voice";
+  EXPECT_CALL(audio, receiveNetPacket(_, _, _, _, _, _)).Times(0);
+  EXPECT_CALL(other, receiveNetPacket(_, _, 5, _, _, _));
+  bridge().onAudioPacket(packet);
+}
+
+TEST_F(VideoBridgeTest, PicturesGoOutAndComeIn) {
+  join();
+  std::vector<VideoLinkPacket> sent;
+  ON_CALL(*manager, sendVideoPacket(_)).WillByDefault([&](VideoLinkPacket& packet) {
+    sent.push_back(packet);
+  });
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(listener->sendVideoPacket(picture()), 0);
+  EXPECT_EQ(listener->sendVideoPacket({}), 0);
+  run(10);
+  ASSERT_THAT(sent, SizeIs(2));
+  EXPECT_EQ(sent[0].seq, 0);
+  EXPECT_EQ(sent[1].seq, 1);
+
+  // Another user's engine gets what ours gave, but for one flag.
+  media::IVideoListener::PacketInfo received;
+  EXPECT_CALL(video, receiveNetPacket(kPeer, _)).WillRepeatedly(DoAll(SaveArg<1>(&received), Return(0)));
+  sent[0].uid = kPeer;
+  bridge().onVideoPacket(sent[0]);
+  const auto fields = [](const media::IVideoListener::PacketInfo& info) {
+    return std::tuple(info.length, info.framePackets, info.packetIndex, info.codec, info.frameKind,
+                      info.streamType, info.last);
+  };
+  EXPECT_EQ(fields(received), fields(picture()));
+  EXPECT_EQ(received.frameTimestamp, 0x280u);
+  EXPECT_EQ(received.flags, 1);
+
+  // Who receives evp answers in evp.
+  EXPECT_CALL(video, setCodec(6)).Times(1);
+  sent[1].codec = 3;
+  sent[1].last = 0;
+  for (int i = 0; i < 2; ++i) bridge().onVideoPacket(sent[1]);
+
+  std::string message;
+  EXPECT_CALL(*manager, sendEngineMessage(_, true)).WillOnce(SaveArg<0>(&message));
+  EXPECT_EQ(listener->sendVideoRtcpPacket(kPeer, "rtcp", 4, true), 4);
+  run(10);
+  EXPECT_THAT(message, HasSubstr("rtcp"));
+  EXPECT_EQ(message.size(), 16u);
+  EXPECT_CALL(video, receiveRtcpPacket(kPeer, _, 16, false)).WillOnce(Return(5));
+  EXPECT_EQ(bridge().onEngineMessage(kPeer, message, false), 5);
+}
+
+TEST_F(VideoBridgeTest, TellsHowVideoGoes) {
+  join();
+  ON_CALL(*peers, hasVideoMark(kPeer, _)).WillByDefault(DoAll(testing::SetArgReferee<1>(true), Return(true)));
+  ON_CALL(*peers, getVideoStreamType(kPeer, _))
+      .WillByDefault(DoAll(testing::SetArgReferee<1>(1), Return(true)));
+  context.takeEvents();
+  media::IVideoListener::LocalVideoStat local;
+  local.values[3] = 100'000;
+  local.values[4] = 30;
+  local.values[25] = 2000;
+  media::IVideoListener::RemoteVideoStat remotes[3];
+  remotes[0].values[0] = kPeer;
+  remotes[0].values[1] = 90;
+  remotes[0].values[2] = 28;
+  remotes[0].values[3] = 50'000;
+  remotes[0].values[5] = 640;
+  remotes[0].values[6] = 360;
+  remotes[0].values[13] = 2000;
+  remotes[1].values[0] = kPeer + 1;  // not known any more
+  listener->onVideoStat(local, remotes, 3);
+  listener->onVideoStat({}, nullptr, 0);
+  run(10);
+  EXPECT_THAT(context.takeEvents(),
+              ElementsAre("local video 400 15", "remote video 7 90 640 360 200 14 1", "local video 0 0"));
+}
+
+TEST_F(VideoBridgeTest, FirstPicturesAreShownAndTold) {
+  join();
+  ON_CALL(*peers, hasPeer(kPeer)).WillByDefault(Return(true));
+  context.takeEvents();
+  EXPECT_CALL(video, startRemoteRender(kPeer));
+  for (uint32_t uid : {kPeer, kPeer + 1}) {
+    listener->onRemoteFirstFrameDecoded(uid, 640, 360);
+    listener->onRemoteFirstFrameDrawed(0, uid, 640, 360);
+  }
+  listener->onLocalFirstFrameDrawed(320, 180);
+  run(10);
+  EXPECT_THAT(context.takeEvents(),
+              ElementsAre(StartsWith("decoded 7 640 360"), StartsWith("remote frame 7 640 360"),
+                          StartsWith("local frame 320 180")));
+  call().signals().peerOffline(kPeer, 0);
+  EXPECT_THAT(told, Contains("che.video.peer.stop_render=7"));
+}
+
+}  // namespace
+}  // namespace vocta::rtc
