@@ -11,7 +11,13 @@ void DecoderDatabase::Reset() {
   active_cng_decoder_ = kNoPayloadType;
 }
 
+DecoderDatabase::Result DecoderDatabase::Check(uint8_t payload_type, NetEqDecoder codec_type) {
+  if (payload_type > 127) return kInvalidRtpPayloadType;
+  return AudioDecoder::CodecSupported(codec_type) ? kOk : kCodecNotSupported;
+}
+
 DecoderDatabase::Result DecoderDatabase::RegisterPayload(uint8_t payload_type, NetEqDecoder codec_type) {
+  if (const Result result = Check(payload_type, codec_type); result != kOk) return result;
   return Insert(payload_type, {.codec_type = codec_type,
                                .sample_rate_hz = AudioDecoder::CodecSampleRateHz(codec_type),
                                .owned = nullptr});
@@ -20,6 +26,7 @@ DecoderDatabase::Result DecoderDatabase::RegisterPayload(uint8_t payload_type, N
 DecoderDatabase::Result DecoderDatabase::InsertExternal(uint8_t payload_type, NetEqDecoder codec_type,
                                                         int32_t sample_rate_hz, AudioDecoder* decoder) {
   constexpr int32_t kRates[] = {8000, 16000, 32000, 48000};
+  if (const Result result = Check(payload_type, codec_type); result != kOk) return result;
   if (std::ranges::find(kRates, sample_rate_hz) == std::end(kRates)) return kInvalidSampleRate;
   if (decoder == nullptr) return kInvalidPointer;
   const Result result = Insert(
@@ -30,8 +37,6 @@ DecoderDatabase::Result DecoderDatabase::InsertExternal(uint8_t payload_type, Ne
 }
 
 DecoderDatabase::Result DecoderDatabase::Insert(uint8_t payload_type, DecoderInfo info) {
-  if (payload_type > 127) return kInvalidRtpPayloadType;
-  if (!AudioDecoder::CodecSupported(info.codec_type)) return kCodecNotSupported;
   return decoders_.try_emplace(payload_type, std::move(info)).second ? kOk : kDecoderExists;
 }
 

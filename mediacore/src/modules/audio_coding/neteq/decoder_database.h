@@ -68,6 +68,7 @@ class DecoderDatabase {
   Result CheckPayloadTypes(const PacketList& packets) const;
 
  private:
+  static Result Check(uint8_t payload_type, NetEqDecoder codec_type);
   Result Insert(uint8_t payload_type, DecoderInfo info);
   Result Activate(uint8_t payload_type, uint8_t* active);
 

@@ -21,6 +21,8 @@ TEST(DecoderDatabaseTest, RefusesWhatItCannotRegister) {
   EXPECT_EQ(decoders.RegisterPayload(128, kNetEqPcm16b), DecoderDatabase::kInvalidRtpPayloadType);
   EXPECT_EQ(decoders.RegisterPayload(96, static_cast<NetEqDecoder>(999)),
             DecoderDatabase::kCodecNotSupported);
+  EXPECT_EQ(decoders.InsertExternal(96, static_cast<NetEqDecoder>(999), -1, &external),
+            DecoderDatabase::kCodecNotSupported);
   EXPECT_EQ(decoders.InsertExternal(96, kNetEqPcm16b, 44100, &external), DecoderDatabase::kInvalidSampleRate);
   EXPECT_EQ(decoders.InsertExternal(96, kNetEqPcm16b, 8000, nullptr), DecoderDatabase::kInvalidPointer);
   EXPECT_TRUE(decoders.Empty());
