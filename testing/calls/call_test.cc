@@ -9,6 +9,7 @@
 #include <string>
 
 #include "local_servers/local_servers.h"
+#include "platform/simulated_audio.h"
 #include "rtc/parameter_accessor.h"
 #include "rtc/rtc_engine.h"
 
@@ -130,15 +131,22 @@ TEST(CallTest, MessagesOfAReliableStreamArriveInOrderThroughABadNetwork) {
 
 // Each call has a media engine of its own.
 TEST(CallTest, SettingsOfTheMediaEngineReachTheCallsThatFollow) {
+  simulated_audio::Device headset{.inputChannels = 1, .outputChannels = 1};
+  headset.microphone = [](std::span<float> samples, uint64_t) {
+    for (size_t i = 0; i < samples.size(); ++i) samples[i] = i / 32 % 2 ? 0.3f : -0.3f;
+  };
+  const AudioDeviceID device = simulated_audio::plugIn(std::move(headset));
   LocalServers servers;
   Party ann(servers);
   getParameterAccessor(*ann)->setObject("che.audio.volume_indication", R"({"interval": 100, "smooth": 3})");
   for (int call = 1; call <= 2; ++call) {
     ann.join(1);
+    EXPECT_TRUE(ann.events.waitFor("joined room 1"));
     EXPECT_TRUE(ann.events.waitFor("volume")) << "call " << call;
     ann->leaveChannel();
     EXPECT_TRUE(ann.events.waitFor("left"));
   }
+  simulated_audio::unplug(device);
 }
 
 TEST(CallTest, AnExpiredKeyIsAskedForAndRenewed) {

@@ -119,7 +119,7 @@ TEST_F(EventNotifierTest, NotesTheLastCodeForTheQualityReport) {
 TEST_F(EventNotifierTest, SilenceIsForApiResultsAlone) {
   {
     const EventNotifier::SilentScope silent(notifier, true);
-    const EventNotifier::SilentScope nested(notifier, false);
+    { const EventNotifier::SilentScope nested(notifier, false); }
     notifier.onApiCallExecuted("rtc.api.rate", 0);
     notifier.onWarning(103, nullptr);
   }

@@ -15,8 +15,6 @@ constexpr uint32_t kStreamUid = 1;
 constexpr int kPlayoutDelayMs = 2000;
 constexpr size_t kFrameReservation = 512'000;
 
-constexpr size_t kFileHeaderSize = 9;
-constexpr size_t kTagSizeSize = 4;
 constexpr size_t kTagHeaderSize = 11;
 enum TagType { kAudioTag = 8, kVideoTag = 9 };
 
@@ -25,9 +23,6 @@ constexpr size_t kVideoHeaderSize = 5;
 enum VideoPacketType { kParameterSets = 0, kUnits = 1 };
 constexpr size_t kUnitLengthSize = 4;
 constexpr int kKeyFrameUnit = 5;
-
-// What goes before the units of a frame in its media packet.
-constexpr size_t kFrameHeaderSize = 13;
 
 // Audio data: codec in the upper half of the first byte, packet type, then the frame.
 constexpr size_t kAudioHeaderSize = 2;
@@ -52,69 +47,50 @@ HttpFlvDecoder::HttpFlvDecoder(CallContext& context) : m_context(context) {
 
 void HttpFlvDecoder::reset() {
   m_stream = nullptr;
-  m_next = Item::kFileHeader;
+  m_next = kFileHeader;
   m_videoFrames = 0;
   m_audioFrames = 0;
   m_units.clear();
 }
 
+const HttpFlvDecoder::Item& HttpFlvDecoder::next() const {
+  static constexpr Item kItems[] = {
+      {9, "flv header", kFirstTagSize},
+      {4, "flv header pps", kTag},
+      {kTagHeaderSize, "tag", kTagSize},
+      {4, "tag header pps", kTag},
+  };
+  return kItems[m_next];
+}
+
 HttpFlvDecoder::Result HttpFlvDecoder::decode() {
   std::span<const uint8_t> rest = *m_stream;
   Result result = kConsumed;
-  while (result == kConsumed && !(rest.empty() && m_next == Item::kTag)) {
-    const size_t size = sizeOf(m_next, rest);
-    if (size > rest.size()) {
-      result = kIncomplete;
-    } else if (!take(rest.first(size))) {
-      result = kNotFlv;
-    } else {
-      rest = rest.subspan(size);
-    }
+  while (result == kConsumed && !(m_next == kTag && rest.empty())) {
+    size_t size = next().size;
+    if (m_next == kTag && size <= rest.size()) size += bigEndian(rest.subspan(1, 3));
+    result = size <= rest.size() ? take(rest.first(size)) : kIncomplete;
+    if (result == kConsumed) rest = rest.subspan(size);
+  }
+  if (result != kConsumed && m_next != kTag) {
+    log(kLogError, "[HTTP_FLV] flv: proxy %s failed. ret=%d", next().name, result);
   }
   m_stream->erase(m_stream->begin(), m_stream->end() - static_cast<ptrdiff_t>(rest.size()));
   return result;
 }
 
-// More than there is while the item isn't complete.
-size_t HttpFlvDecoder::sizeOf(Item item, std::span<const uint8_t> bytes) {
-  const auto expect = [&](size_t size, const char* name) {
-    if (bytes.size() < size) log(kLogError, "[HTTP_FLV] flv: proxy %s failed. ret=%d", name, kIncomplete);
-    return size;
-  };
-  switch (item) {
-    case Item::kFileHeader:
-      return expect(kFileHeaderSize, "flv header");
-    case Item::kFirstTagSize:
-      return expect(kTagSizeSize, "flv header pps");
-    case Item::kTagSize:
-      return expect(kTagSizeSize, "tag header pps");
-    case Item::kTag:
-      break;
-  }
-  return bytes.size() < kTagHeaderSize ? kTagHeaderSize : kTagHeaderSize + bigEndian(bytes.subspan(1, 3));
-}
-
-bool HttpFlvDecoder::take(std::span<const uint8_t> item) {
+HttpFlvDecoder::Result HttpFlvDecoder::take(std::span<const uint8_t> item) {
   constexpr std::string_view kSignature = "FLV";
-  switch (m_next) {
-    case Item::kFileHeader:
-      if (!std::equal(kSignature.begin(), kSignature.end(), item.begin())) {
-        log(kLogWarning, "[HTTP-FLV] flv header must start with FLV. ret=%d", kNotFlv);
-        return false;
-      }
-      log(kLogDebug, "[HTTP_FLV] flv: proxy drop flv header.");
-      m_next = Item::kFirstTagSize;
-      break;
-    case Item::kFirstTagSize:
-    case Item::kTagSize:
-      m_next = Item::kTag;
-      break;
-    case Item::kTag:
-      takeTag(item);
-      m_next = Item::kTagSize;
-      break;
+  if (m_next == kFileHeader) {
+    if (!std::equal(kSignature.begin(), kSignature.end(), item.begin())) {
+      log(kLogWarning, "[HTTP-FLV] flv header must start with FLV. ret=%d", kNotFlv);
+      return kNotFlv;
+    }
+    log(kLogDebug, "[HTTP_FLV] flv: proxy drop flv header.");
   }
-  return true;
+  if (m_next == kTag) takeTag(item);
+  m_next = next().successor;
+  return kConsumed;
 }
 
 void HttpFlvDecoder::takeTag(std::span<const uint8_t> tag) {
@@ -172,8 +148,10 @@ void HttpFlvDecoder::collectUnits(std::span<const uint8_t> data) {
     const size_t size = unitAt < data.size() ? bigEndian(data.subspan(position, kUnitLengthSize)) : 0;
     position = unitAt + size;
     if (!size || position > data.size()) {
-      log(kLogError, "[HTTP-FLV] I/P/B parse error: data length %zu, parser length %zu", data.size(),
-          position);
+      const auto byte = [size](int shift) { return static_cast<unsigned>(size >> shift & 0xff); };
+      log(kLogError,
+          "[HTTP-FLV] I/P/B parse error: data length %zu, parser length %zu, data:[%02X][%02X][%02X][%02X]",
+          data.size(), position, byte(24), byte(16), byte(8), byte(0));
       m_units.resize(before);
       return;
     }
@@ -191,6 +169,7 @@ void HttpFlvDecoder::collectUnit(std::span<const uint8_t> unit) {
 }
 
 void HttpFlvDecoder::sendFrame(bool isKeyFrame) {
+  constexpr size_t kHeaderSize = 13;
   constexpr uint32_t kClockPerMs = 90;
   constexpr uint8_t kH264 = 2;
   constexpr uint8_t kFlags = 0x20;
@@ -205,7 +184,7 @@ void HttpFlvDecoder::sendFrame(bool isKeyFrame) {
 
   // An RTP header, and the kind of the frame.
   std::string& payload = packet.payload;
-  payload.reserve(kFrameHeaderSize + m_units.size());
+  payload.reserve(kHeaderSize + m_units.size());
   putBigEndian<uint16_t>(payload, 0x80ff);
   putBigEndian(payload, m_videoFrames);
   putBigEndian(payload, static_cast<uint32_t>(wallClockMs() * kClockPerMs));

@@ -27,11 +27,16 @@ class HttpFlvDecoder {
   void reset();
 
  private:
-  // What the stream consists of, in this order; the last two repeat.
-  enum class Item { kFileHeader, kFirstTagSize, kTag, kTagSize };
+  // What the stream consists of; the last two repeat.
+  enum ItemKind { kFileHeader, kFirstTagSize, kTag, kTagSize };
+  struct Item {
+    size_t size;  // of a tag: its header's
+    const char* name;
+    ItemKind successor;
+  };
 
-  static size_t sizeOf(Item item, std::span<const uint8_t> bytes);
-  bool take(std::span<const uint8_t> item);
+  const Item& next() const;
+  Result take(std::span<const uint8_t> item);
   void takeTag(std::span<const uint8_t> tag);
   void takeVideo(std::span<const uint8_t> data);
   void takeAudio(std::span<const uint8_t> data);
@@ -44,7 +49,7 @@ class HttpFlvDecoder {
 
   CallContext& m_context;
   std::vector<uint8_t>* m_stream = nullptr;
-  Item m_next = Item::kFileHeader;
+  ItemKind m_next = kFileHeader;
   uint16_t m_videoFrames = 0;
   uint32_t m_audioFrames = 0;
   // The next frame as an Annex B byte stream; between frames, the parameter sets that go before it.

@@ -85,12 +85,12 @@ class ChatEngineWrapperTest : public testing::Test {
   CallServices services() {
     CallServices services;
     services.mediaEngine = [](CallContext& call) { return std::make_unique<ChatEngineWrapper>(call); };
-    services.callManager = [this](CallContext&) {
+    services.callManager = [this](CallContext& call) {
       auto service = std::make_unique<NiceMock<MockCallManager>>();
       manager = service.get();
       ON_CALL(*manager, packetProcessor()).WillByDefault([this] { return processor; });
       ON_CALL(*manager, reportCounters()).WillByDefault([this] { return std::span(counters); });
-      ON_CALL(*manager, leave()).WillByDefault([this] { return call().signals().leaveChannel(), 0; });
+      ON_CALL(*manager, leave()).WillByDefault([&call] { return call.signals().leaveChannel(), 0; });
       return service;
     };
     services.peerManager = [this](CallContext&) {
@@ -419,7 +419,7 @@ struct VideoBridgeTest : ChatEngineWrapperTest {
 
 TEST_F(VideoBridgeTest, TheCameraRunsWithTheCall) {
   settings().video.codec.set("e264");
-  EXPECT_CALL(video, setCodec(7));
+  EXPECT_CALL(video, setCodec(7)).Times(2);
   EXPECT_CALL(video, setCodecResolution(640, 360)).Times(testing::AtLeast(1));
   EXPECT_CALL(video, setMaxVideoBitrate(400'000)).Times(testing::AtLeast(1));
   join();
@@ -496,9 +496,9 @@ TEST_F(VideoBridgeTest, PicturesGoOutAndComeIn) {
 
   // Who receives evp answers in evp.
   EXPECT_CALL(video, setCodec(6)).Times(1);
-  sent[1].codec = 3;
-  sent[1].last = 0;
-  for (int i = 0; i < 2; ++i) bridge().onVideoPacket(sent[1]);
+  sent[0].codec = 3;
+  sent[0].last = 0;
+  for (int i = 0; i < 2; ++i) bridge().onVideoPacket(sent[0]);
 
   std::string message;
   EXPECT_CALL(*manager, sendEngineMessage(_, true)).WillOnce(SaveArg<0>(&message));

@@ -89,8 +89,8 @@ int VoctaRtcFDKAAC_DecoderInit(AacDecInst* instance, int16_t channels) {
   } settings[] = {
       {AAC_PCM_MAX_OUTPUT_CHANNELS, channels},
       {AAC_PCM_MIN_OUTPUT_CHANNELS, channels},
-      // What the library would do by itself makes all sound later: by a frame, to conceal a lost one from both
-      // sides, and by 15 ms, to soften peaks.
+      // What the library would do by itself makes all sound later: by a frame, to conceal a lost one from
+      // both sides, and by 15 ms, to soften peaks.
       {AAC_CONCEAL_METHOD, kFillWithNoise},
       {AAC_PCM_LIMITER_ENABLE, 0},
   };

@@ -119,7 +119,7 @@ class AudioDecoderOpus : public AudioDecoder {
   explicit AudioDecoderOpus(NetEqDecoder kind)
       : AudioDecoder(kind, kind == kNetEqOpus2ch ? 2 : 1),
         // 32 kHz frames were coded as if they were at 16 kHz and twice as long.
-        sample_rate_(kind == kNetEqOpus || kind == kNetEqOpusSwb ? 16000 : 48000) {
+        sample_rate_(kind == kNetEqOpusFb ? 48000 : 16000) {
     VoctaRtcOpus_DecoderCreate(Out(decoder_), sample_rate_, static_cast<int32_t>(channels()));
   }
 
@@ -133,6 +133,14 @@ class AudioDecoderOpus : public AudioDecoder {
     // A whole payload that was sent again, rather than one that repeats another's frame.
     if (!PacketHasFec(payload)) return Decode(payload, decoded, type);
     return Decode(VoctaRtcOpus_DecodeFec, PacketDurationRedundant(payload), payload, decoded, type);
+  }
+
+  // Keeps the decoder's state near the sound across a gap.
+  bool HasDecodePlc() const override { return true; }
+  int DecodePlc(int frames, std::span<int16_t> decoded) override {
+    if (decoded.size() < VoctaRtcOpus_kMaxSamples * channels()) return -1;
+    const int count = VoctaRtcOpus_DecodePlc(decoder_.get(), frames, decoded.data());
+    return count > 0 ? count * static_cast<int>(channels()) : count;
   }
 
   int PacketDuration(std::span<const uint8_t> payload) override {

@@ -1,11 +1,11 @@
 #!/usr/bin/env python3
-"""Makes tables.cc. Needs numpy, ffmpeg, cmake and the packages named in speech.py; takes a quarter of an hour.
+"""Makes tables.cc. Needs numpy, ffmpeg, clang and the packages named in speech.py; takes half an hour.
 
   make_tables.py WORK_FOLDER
 
 Starts from formulas, then runs the encoder over speech, trains on what it does and starts again with the new tables,
-since they change what it does. The same speech gives the same tables. Decoders in the field hold these tables: a change
-of them is a change of the format."""
+since they change what it does. Seeds are fixed: the same encoder and speech give the same tables. Decoders in the field
+hold them, so a change of the tables is a change of the format."""
 
 import os
 import subprocess

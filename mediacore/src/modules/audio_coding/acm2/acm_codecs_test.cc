@@ -115,12 +115,14 @@ TEST(Codecs, SpeechComesBack) {
     const char* name;
     int frequency;
     double likeness;
-  } cases[] = {{"L16", 8000, 0.9999},  {"L16", 16000, 0.9999}, {"L16", 32000, 0.9999}, {"G722", -1, 0.99},
-               {"G722_2ch", -1, 0.99}, {"OPUS", -1, 0.8},      {"OPUSSWB", -1, 0.5},   {"OPUSFB", -1, 0.85},
-               {"SILK", -1, 0.6},      {"SILKWB", -1, 0.6},    {"OQTA", -1, 0.5},      {"RYXA", -1, 0.6},
-               {"HEAAC", -1, 0.9},     {"HEAAC_2ch", -1, 0.9}, {"HWAAC", -1, 0.95},    {"AACLC", -1, 0.95},
-               {"AACLC_2ch", -1, 0.95}};
-  for (const auto& [name, frequency, likeness] : cases) {
+    int most_delay_ms;  // beyond that of the packet
+  } cases[] = {{"L16", 8000, 0.9999, 1}, {"L16", 16000, 0.9999, 1},   {"L16", 32000, 0.9999, 1},
+               {"G722", -1, 0.99, 2},    {"G722_2ch", -1, 0.99, 2},   {"OPUS", -1, 0.8, 10},
+               {"OPUSSWB", -1, 0.5, 10}, {"OPUSFB", -1, 0.85, 10},    {"SILK", -1, 0.6, 10},
+               {"SILKWB", -1, 0.6, 10},  {"OQTA", -1, 0.5, 10},       {"RYXA", -1, 0.6, 10},
+               {"HEAAC", -1, 0.9, 220},  {"HEAAC_2ch", -1, 0.9, 150}, {"HWAAC", -1, 0.95, 100},
+               {"AACLC", -1, 0.95, 70},  {"AACLC_2ch", -1, 0.95, 70}};
+  for (const auto& [name, frequency, likeness, most_delay_ms] : cases) {
     SCOPED_TRACE(name);
     Sender sender(name, frequency);
     const auto decoder = sender.NewDecoder();
@@ -147,7 +149,7 @@ TEST(Codecs, SpeechComesBack) {
     }
     for (size_t channel = 0; channel < channels; ++channel) {
       EXPECT_GT(Likeness(Channel(voice, channels, channel), Channel(heard, channels, channel),
-                         sender.codec().frequency / 3),
+                         sender.codec().frequency / 1000 * most_delay_ms),
                 likeness);
     }
   }
@@ -196,8 +198,8 @@ TEST(Codecs, ASilentSenderOnlyDescribesTheNoise) {
   }
 }
 
-TEST(Codecs, OpusAndStereoRefuseDtx) {
-  for (const char* name : {"OPUS", "OPUSSWB", "OPUSFB", "AACLC", "G722_2ch"}) {
+TEST(Codecs, OpusAacAndStereoRefuseDtx) {
+  for (const char* name : {"OPUS", "OPUSSWB", "OPUSFB", "AACLC", "HWAAC", "HEAAC", "G722_2ch"}) {
     Sender sender(name);
     bool dtx_on = true, vad_on = true;
     EXPECT_EQ(sender.encoder().SetVAD(&dtx_on, &vad_on, kVadQuality), 0);

@@ -36,9 +36,10 @@ VrtcACMEncodingType NoiseType(int frequency) {
   }
 }
 
-// Opus and AAC know best what to do with silence, and stereo has no VAD.
+// Opus knows best what to do with silence. AAC holds the end of each utterance back, which a pause in sending
+// would cut off. Stereo has no VAD.
 bool RefusesVad(const CodecInst& codec) {
-  constexpr const char* kNames[] = {"OPUS", "OPUSSWB", "OPUSFB", "AACLC"};
+  constexpr const char* kNames[] = {"OPUS", "OPUSSWB", "OPUSFB", "AACLC", "HWAAC", "HEAAC"};
   return codec.channels == 2 ||
          std::ranges::any_of(kNames, [&](const char* name) { return strcasecmp(codec.name, name) == 0; });
 }

@@ -78,13 +78,13 @@ int32_t AcmReceiver::AddCodec(int32_t codec_id, uint8_t payload_type, int32_t ch
       VRTC_LOG(kLogError) << "AddCodec: Cannot remover payload " << int{entry->payload_type};
       return -1;
     }
-    entry.reset();
   }
   const int result = decoder != nullptr ? neteq_->RegisterExternalDecoder(decoder, kind, payload_type)
                                         : neteq_->RegisterPayloadType(kind, payload_type);
   if (result != 0) {
     VRTC_LOG(kLogError) << "\"AcmReceiver::AddCodec\" failed: acm_codec_id=" << codec_id
                         << ", payload_type=" << int{payload_type} << ", channels=" << channels;
+    Forget(codec_id);
     return -1;
   }
   entry = {payload_type, channels};
@@ -99,9 +99,13 @@ int32_t AcmReceiver::RemoveCodec(uint8_t payload_type) {
     VRTC_LOG(kLogError) << "\"AcmReceiver::RemoveCodec\" failed: payload_type=" << int{payload_type};
     return -1;
   }
+  Forget(codec_id);
+  return 0;
+}
+
+void AcmReceiver::Forget(int32_t codec_id) {
   decoders_[codec_id].reset();
   if (last_audio_codec_id_ == codec_id) last_audio_codec_id_ = -1;
-  return 0;
 }
 
 int32_t AcmReceiver::RemoveAllCodecs() {

@@ -101,6 +101,7 @@ class AcmReceiver {
 
   int32_t RtpHeaderToCodecIndex(uint8_t payload_type, std::span<const uint8_t> payload) const;
   CodecInst CodecOf(int32_t codec_id) const;
+  void Forget(int32_t codec_id);
   uint32_t NowInTimestamp(int32_t sample_rate_hz) const;
   void InsertStreamOfSyncPackets(InitialDelayManager::SyncStream stream);
 

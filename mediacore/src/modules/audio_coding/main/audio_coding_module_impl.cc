@@ -304,9 +304,8 @@ int32_t AudioCodingModuleImpl::SetCodecFEC(bool enable) {
     Trace::Add(kTraceWarning, kTraceAudioCoding, id_, "Codec internal FEC and RED cannot be co-enabled.");
     return -1;
   }
-  if (HasSendCodec() && encoders_[current_send_codec_]->SetFEC(enable) < 0) {
-    return Fail("Set codec internal FEC failed.");
-  }
+  ACMGenericCodec* const encoder = SendEncoder("SetCodecFEC");
+  if (encoder != nullptr && encoder->SetFEC(enable) < 0) return Fail("Set codec internal FEC failed.");
   codec_fec_enabled_ = enable;
   return 0;
 }
@@ -318,10 +317,9 @@ bool AudioCodingModuleImpl::CodecFEC() const {
 
 int32_t AudioCodingModuleImpl::SetPacketLossRate(int32_t percent) {
   const std::scoped_lock lock(acm_lock_);
-  if (HasSendCodec() && encoders_[current_send_codec_]->SetPacketLossRate(percent) < 0) {
-    return Fail("Set packet loss rate failed.");
-  }
-  return 0;
+  ACMGenericCodec* const encoder = SendEncoder("SetPacketLossRate");
+  if (encoder == nullptr || encoder->SetPacketLossRate(percent) >= 0) return 0;
+  return Fail("Set packet loss rate failed.");
 }
 
 int32_t AudioCodingModuleImpl::SetVAD(bool enable_dtx, bool enable_vad, ACMVADMode mode) {
@@ -342,7 +340,8 @@ int32_t AudioCodingModuleImpl::SetVADSafe(bool enable_dtx, bool enable_vad, ACMV
   }
   dtx_enabled_ = enable_dtx;
   vad_enabled_ = enable_vad;
-  if (HasSendCodec() && encoders_[current_send_codec_]->SetVAD(&dtx_enabled_, &vad_enabled_, mode) < 0) {
+  ACMGenericCodec* const encoder = SendEncoder("SetVAD");
+  if (encoder != nullptr && encoder->SetVAD(&dtx_enabled_, &vad_enabled_, mode) < 0) {
     dtx_enabled_ = vad_enabled_ = false;
     return Fail("SetVAD failed");
   }

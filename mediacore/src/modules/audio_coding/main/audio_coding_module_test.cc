@@ -460,6 +460,29 @@ TEST_F(AudioCodingModuleTest, UnusableSettingsChangeNothing) {
   EXPECT_EQ(receiver->SetMinimumPlayoutDelay(5000), 0);
 }
 
+TEST_F(AudioCodingModuleTest, OpusPlaysInStereoAtItsOwnSpeed) {
+  CodecInst codec = Codec("OPUS");
+  ASSERT_EQ(sender->RegisterSendCodec(codec), 0);
+  codec.channels = 2;
+  ASSERT_EQ(receiver->RegisterReceiveCodec(codec), 0);
+  Talk(100, 440);
+  const std::vector<int16_t> heard = Talk(100, 440);
+  ASSERT_EQ(heard.size(), 2u * kRate);
+  std::vector<int16_t> left;
+  for (size_t i = 0; i < heard.size(); i += 2) left.push_back(heard[i]);
+  EXPECT_NEAR(LevelAt(440, kRate, left), 4000, 400);
+}
+
+TEST_F(AudioCodingModuleTest, PayloadTypeCannotServeTwoCodecs) {
+  Use(Codec("OPUS"));
+  Talk(10);
+  CodecInst codec = Codec("OPUS");
+  codec.payload_type = Codec("CN", 16000).payload_type;
+  EXPECT_EQ(receiver->RegisterReceiveCodec(codec), -1);
+  EXPECT_EQ(receiver->ReceiveCodec(&codec), -1);
+  EXPECT_EQ(Play().samples_per_channel_, kRate / 100);
+}
+
 TEST_F(AudioCodingModuleTest, ComfortNoiseDoesNotDisturbStereo) {
   CodecInst codec = Codec("G722_2ch");
   Use(codec);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "common_audio/audio_frame_operations.h"
+#include "modules/audio_coding/neteq/aac_output.h"
 #include "modules/audio_coding/neteq/payload_splitter.h"
 #include "system_wrappers/log_message.h"
 
@@ -140,8 +141,11 @@ std::optional<std::span<const int16_t>> Recap::Decode(const Packet& packet) {
   VRTC_LOG(kLogVerbose) << "Recap Decoding packet: ts=" << packet.timestamp
                         << ", sn=" << packet.sequence_number << ", pt=" << int{packet.payload_type}
                         << ", ssrc=" << packet.ssrc << ", len=" << packet.payload.size();
+  // The empty packets of AAC stand for what the decoder has left of the others.
+  const bool is_left_over = AacOutput::PacketSamples(packet.payload_type) > 0 && packet.payload.size() == 1;
   AudioDecoder::SpeechType type;
-  const int length = decoder->Decode(packet.payload, decoded_, &type);
+  const int length = is_left_over ? decoder->GetExtraCacheDataPointer(decoded_)
+                                  : decoder->Decode(packet.payload, decoded_, &type);
   if (length < 0) {
     VRTC_LOG(kLogError) << "Decode failed: decode_length=" << length
                         << ", packet->payload_length=" << packet.payload.size();

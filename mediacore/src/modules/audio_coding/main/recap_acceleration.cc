@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <limits>
 
 namespace VoctaRTC {
 namespace {
@@ -47,7 +48,7 @@ void RecapAcceleration::RECAP_Process(std::span<const int16_t> in, std::vector<i
 // How much of the memory's end the input's start resembles most.
 size_t RecapAcceleration::BestOverlap() const {
   size_t best = window_ / 2 + 1;
-  float best_correlation = 0;
+  float best_correlation = std::numeric_limits<float>::lowest();
   for (size_t overlap = best; overlap + 3 <= memory_length_; overlap += 2) {
     const int16_t* const end = &memory_[memory_length_ - overlap];
     float correlation = 0;
