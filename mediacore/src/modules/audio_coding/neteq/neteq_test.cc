@@ -234,7 +234,7 @@ TEST(NetEqTest, EveryCodecIsHeard) {
     const int block = codec.frequency / 100;
     VrtcRTPHeader header{.payload_type = static_cast<uint8_t>(codec.payload_type), .ssrc = 1};
     double level = 0;
-    for (int i = 0; i < 400; ++i) {
+    for (int i = 0; i < 250; ++i) {
       std::vector<int16_t> samples;
       for (int k = 0; k < block; ++k)
         samples.insert(samples.end(), codec.channels, voice[(i * block + k) % voice.size()]);
@@ -251,7 +251,7 @@ TEST(NetEqTest, EveryCodecIsHeard) {
       int channels = 0;
       NetEqOutputType output_type = kOutputNormal;
       EXPECT_EQ(neteq->GetAudio(heard, &heard_length, &channels, &output_type), 0) << i;
-      if (i < 300) continue;
+      if (i < 150) continue;
       EXPECT_EQ(output_type, kOutputNormal) << i;
       EXPECT_EQ(channels, codec.channels);
       heard.resize(heard_length * channels);
