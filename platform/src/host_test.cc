@@ -31,8 +31,10 @@ TEST(HostNetworkTest, KnowsItsInterfacesAndRoutes) {
   EXPECT_THAT(network.addresses, Contains(AllOf(Field(&InterfaceAddress::interface, "lo"),
                                                 Field(&InterfaceAddress::address, "127.0.0.1"))));
   EXPECT_EQ(network.reachability, reachabilityOf("0.0.0.0"));
-  EXPECT_EQ(network.defaultRoutes.empty(), network.reachability == 0);
-  if (!network.defaultRoutes.empty()) EXPECT_EQ(network.defaultRoutes.front().interface, "en0");
+  if (!network.defaultRoutes.empty()) {
+    EXPECT_EQ(network.reachability, kFlagReachable);
+    EXPECT_EQ(network.defaultRoutes.front().interface, "en0");
+  }
   EXPECT_EQ(reachabilityOf("127.0.0.1"), kFlagReachable | kFlagIsDirect);
 }
 

@@ -23,8 +23,9 @@ namespace host {
 namespace {
 
 struct Route {
+  int family;
   std::string interface;
-  std::string gateway;
+  std::string gateway;  // empty where there is only one to talk to, as in a tunnel
   uint32_t metric;
 };
 
@@ -57,6 +58,9 @@ std::string_view addressBytes(const sockaddr* address) {
   }
 }
 
+// `flags` as the tables have them.
+bool isUsable(uint32_t flags) { return (flags & RTF_UP) && !(flags & RTF_REJECT); }
+
 bool isZero(std::string_view bytes) {
   return std::all_of(bytes.begin(), bytes.end(), [](char byte) { return byte == 0; });
 }
@@ -74,8 +78,9 @@ std::vector<Route> ipv4DefaultRoutes() {
     uint32_t destination, gateway, flags, references, uses, metric, mask;
     columns >> interface >> std::hex >> destination >> gateway >> flags >> std::dec >> references >> uses >>
         metric >> std::hex >> mask;
-    if (!columns || destination || mask || !(flags & RTF_GATEWAY)) continue;
-    routes.push_back({interface, addressText(AF_INET, &gateway), metric});
+    if (!columns || destination || mask || !isUsable(flags)) continue;
+    const bool hasGateway = flags & RTF_GATEWAY;
+    routes.push_back({AF_INET, interface, hasGateway ? addressText(AF_INET, &gateway) : "", metric});
   }
   return routes;
 }
@@ -91,12 +96,13 @@ std::vector<Route> ipv6DefaultRoutes() {
     uint32_t prefix, sourcePrefix, metric, references, uses, flags;
     columns >> std::hex >> destination >> prefix >> source >> sourcePrefix >> gateway >> metric >>
         references >> uses >> flags >> interface;
-    if (!columns || prefix || !(flags & RTF_GATEWAY) || gateway.size() != 32) continue;
+    if (!columns || prefix || !isUsable(flags) || gateway.size() != 32) continue;
     std::array<uint8_t, 16> address;
     for (size_t i = 0; i < address.size(); ++i) {
       address[i] = static_cast<uint8_t>(std::stoul(gateway.substr(2 * i, 2), nullptr, 16));
     }
-    routes.push_back({interface, addressText(AF_INET6, address.data()), metric});
+    const bool hasGateway = flags & RTF_GATEWAY;
+    routes.push_back({AF_INET6, interface, hasGateway ? addressText(AF_INET6, address.data()) : "", metric});
   }
   return routes;
 }
@@ -105,9 +111,8 @@ std::vector<Route> readDefaultRoutes() {
   std::vector<Route> routes = ipv4DefaultRoutes();
   std::ranges::move(ipv6DefaultRoutes(), std::back_inserter(routes));
   // IPv4 and IPv6 number their metrics differently, so each keeps its place behind the other.
-  std::ranges::stable_sort(routes, {}, [](const Route& route) {
-    return std::pair(route.gateway.find(':') != std::string::npos, route.metric);
-  });
+  std::ranges::stable_sort(
+      routes, {}, [](const Route& route) { return std::pair(route.family == AF_INET6, route.metric); });
   return routes;
 }
 
@@ -131,6 +136,8 @@ std::map<std::string, std::string> homeNames(const ifaddrs* interfaces, const st
       names[name] = name;
     }
   }
+  // One may have come since the interfaces were read.
+  for (const Route& route : routes) names.try_emplace(route.interface, route.interface);
   return names;
 }
 
@@ -169,9 +176,7 @@ bool isOnSubnetOf(const ifaddrs& interface, const sockaddr& target) {
 bool hasDefaultRoute(const sockaddr& target) {
   const std::vector<Route> routes = readDefaultRoutes();
   if (isZero(addressBytes(&target))) return !routes.empty();
-  const bool ipv6 = target.sa_family == AF_INET6;
-  return std::ranges::any_of(
-      routes, [&](const Route& route) { return (route.gateway.find(':') != std::string::npos) == ipv6; });
+  return std::ranges::find(routes, int{target.sa_family}, &Route::family) != routes.end();
 }
 
 }  // namespace
@@ -189,8 +194,9 @@ Network network() {
     result.addresses.push_back(
         {names.at(entry->ifa_name), addressText(entry->ifa_addr->sa_family, address.data())});
   }
-  for (const Route& route : routes)
-    result.defaultRoutes.push_back({names.at(route.interface), route.gateway});
+  for (const Route& route : routes) {
+    if (!route.gateway.empty()) result.defaultRoutes.push_back({names.at(route.interface), route.gateway});
+  }
   result.nameServers = readNameServers();
   result.wifi = findWifiNetwork(interfaces.get());
   return result;

@@ -114,7 +114,8 @@ int AudioEngineWrapper::setCodec(int index) {
     return 0;
   }
 
-  if (staysOnceChosen(wanted) || (!isFullbandLive() && get(profile::kSpecifyCodec))) {
+  const bool isSpecified = index >= 0 && get(profile::kSpecifyCodec) && !isFullbandLive();
+  if (staysOnceChosen(wanted) || isSpecified) {
     set(profile::kOverrideCodec, true);
   } else {
     const int found = findCodecByName(isFullbandLive() ? "HWAAC" : codecOfMode(appMode));

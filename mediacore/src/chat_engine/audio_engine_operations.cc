@@ -80,7 +80,9 @@ int AudioEngineWrapper::startPlayoutFarendAudioFile(const char* file, int cycles
 // --- Tests of the devices
 
 int AudioEngineWrapper::beginDeviceTest(bool playout) {
-  return m_voice && !m_isCalling && m_voice->base->InitHWTest(playout) == 0 ? 0 : -1;
+  if (!m_voice || m_isCalling) return -1;
+  m_hasDeviceTest = true;
+  return m_voice->base->InitHWTest(playout);
 }
 
 int AudioEngineWrapper::startMicrophoneTest(int reportInterval) {
@@ -112,8 +114,7 @@ int AudioEngineWrapper::stopPlayoutTest(bool decoding) {
 }
 
 int AudioEngineWrapper::startRecordIntro(const char* file, int sampleRate, int interval) {
-  if (!m_voice) return -1;
-  if (const int error = m_voice->base->InitHWTest(false)) {
+  if (const int error = beginDeviceTest(false)) {
     log(kTraceError, "AudioEngine startRecordIntro  failed, ret = %d", error);
     return error;
   }
@@ -122,7 +123,7 @@ int AudioEngineWrapper::startRecordIntro(const char* file, int sampleRate, int i
 }
 
 int AudioEngineWrapper::stopRecordIntro() {
-  if (!m_voice) return -1;
+  if (!m_voice || m_isCalling) return -1;
   m_voice->base->StopRecordIntro();
   m_voice->base->StopTestSend();
   m_voice->base->TerminateTest();

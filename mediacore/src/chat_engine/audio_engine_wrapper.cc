@@ -58,7 +58,17 @@ int AudioEngineWrapper::terminate() {
 // --- The call
 
 int AudioEngineWrapper::startCall() {
-  if (!m_voice || m_isCalling || m_voice->base->Init() != 0) return -1;
+  if (m_isCalling) return -1;
+  const int result = beginCall();
+  if (m_isCalling) m_isMuted = false;
+  return result;
+}
+
+int AudioEngineWrapper::beginCall() {
+  if (!m_voice) return -1;
+  // A test that still runs, or failed to start, has taken the devices' sound.
+  if (std::exchange(m_hasDeviceTest, false)) m_voice->base->TerminateTest();
+  if (m_voice->base->Init() != 0) return -1;
   if (get(profile::kDisableAudio)) {
     log(kTraceInfo, "Audio is manually disabled");
     return 0;
@@ -77,7 +87,6 @@ int AudioEngineWrapper::startCall() {
 
   if (!startStreams()) return -1;
   m_isCalling = true;
-  m_isMuted = false;
 
   int routing = 0;
   if (m_voice->base->QueryLoudspeakerStatus(&routing) >= 0) m_routing = routing;
@@ -88,13 +97,15 @@ int AudioEngineWrapper::startCall() {
 }
 
 bool AudioEngineWrapper::startStreams() {
+  m_hasStreams = true;
   m_voice->network->RegisterChETransport(*this);
   if (m_voice->base->StartReceive() != 0 || m_voice->base->StartPlayout() != 0) return false;
   return get(profile::kAppMode) == kAppModeAudience || m_voice->base->StartSend() == 0;
 }
 
+// Also ends what a call that failed to start has left running.
 int AudioEngineWrapper::stopCall() {
-  if (!m_voice || !m_isCalling) return -1;
+  if (!m_voice || !std::exchange(m_hasStreams, false)) return -1;
   m_voice->codec->StopAudioFileRecord();
   m_voice->base->StopRenderFarendAudioFile();
   m_voice->base->StopRecapPlaying();
@@ -104,8 +115,7 @@ int AudioEngineWrapper::stopCall() {
   m_voice->base->StopPlayout();
   m_voice->network->DeRegisterChETransport();
   m_voice->hardware->SetAudioMode(0);
-  m_isCalling = false;
-  return 0;
+  return m_isCalling.exchange(false) ? 0 : -1;
 }
 
 int AudioEngineWrapper::restart() {
@@ -116,7 +126,7 @@ int AudioEngineWrapper::restart() {
   m_voice->base->Init();
   m_voice->hardware->SetAudioMode(get(profile::kAudioMode));
   setCodec(-1);
-  const int result = startCall();
+  const int result = beginCall();  // who is muted stays so
   log(kTraceDebugInfo, "Audio Engine restarted");
   m_voice->base->RestoreFarendAudioFileState();
   return result;

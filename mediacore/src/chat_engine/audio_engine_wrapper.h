@@ -262,6 +262,7 @@ class AudioEngineWrapper final : public IAudioEngine,
     VoctaRTC::InterfacePtr<VoctaRTC::VoEVideoSync> videoSync = take<VoctaRTC::VoEVideoSync>();
   };
 
+  int beginCall();
   bool startStreams();
   int beginDeviceTest(bool playout);
   int stopPlayoutTest(bool decoding);
@@ -294,6 +295,8 @@ class AudioEngineWrapper final : public IAudioEngine,
   std::atomic<IChatEngineObserver*> m_observer;
   bool m_isInitialized = false;
   std::atomic<bool> m_isCalling = false;
+  bool m_hasStreams = false;     // also after a call that failed to start
+  bool m_hasDeviceTest = false;  // or had one since the last call
   std::atomic<bool> m_isInterrupted = false;
   std::atomic<bool> m_isMuted = false;
 

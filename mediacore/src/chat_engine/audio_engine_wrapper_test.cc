@@ -23,6 +23,10 @@ class AudioEngineWrapperTest : public EngineTest {
  protected:
   AudioEngineWrapper& audio() { return *engine->getAudioEngine(); }
 
+  void speak() {
+    for (int i = 0; i < 50; ++i) voice().device().Capture(Tone(440, i));
+  }
+
   // What the encoder hands over for the network.
   void encode(FrameType type, uint8_t payloadType) {
     constexpr uint8_t kFrame[] = {1, 2, 3};
@@ -124,6 +128,47 @@ TEST_F(AudioEngineWrapperTest, SilenceHasPacketsOfItsOwn) {
   ChatEngineEventData events;
   engine->getEngineEvents(events);
   EXPECT_EQ(events.sentPackets, 6);
+}
+
+TEST_F(AudioEngineWrapperTest, WhoIsMutedStaysSoWhenTheCallRestarts) {
+  init(R"("codec":"OPUS")");
+  ASSERT_EQ(engine->startCall(), 0);
+  audio().setMuteStatus(true);
+  EXPECT_EQ(audio().restart(), 0);
+  speak();
+  EXPECT_TRUE(packets.empty());
+
+  EXPECT_EQ(engine->stopCall(), 0);
+  ASSERT_EQ(engine->startCall(), 0);
+  speak();
+  EXPECT_FALSE(packets.empty());
+}
+
+TEST_F(AudioEngineWrapperTest, ATestOfTheDevicesLeavesThemToTheCall) {
+  init(R"("codec":"OPUS")");
+  EXPECT_NE(audio().startSpeakerTest("/missing.wav"), 0);
+  ASSERT_EQ(engine->startCall(), 0);
+  speak();
+  EXPECT_FALSE(packets.empty());
+
+  packets.clear();
+  EXPECT_EQ(audio().startMicrophoneTest(200), -1);
+  EXPECT_EQ(audio().startRecordIntro("/missing.wav", 8000, 1000), -1);
+  EXPECT_EQ(audio().stopRecordIntro(), -1);
+  speak();
+  EXPECT_FALSE(packets.empty());
+}
+
+TEST_F(AudioEngineWrapperTest, ASlowNetworkChangesTheCodec) {
+  init(R"("tovu_app":true,"codec":"AACLC")");
+  ASSERT_EQ(engine->startCall(), 0);
+  gLocalNetworkType = 3;
+  speak();
+  gLocalNetworkType = 2;
+  CodecInst used;
+  voice()->codec.GetSendCodec(used);
+  EXPECT_STREQ(used.name, "OQTA");
+  EXPECT_EQ(packets.back().payload[2], 0x80);  // eight frames
 }
 
 TEST_F(AudioEngineWrapperTest, KeepsOrForcesTheFramesInAPacket) {

@@ -109,7 +109,7 @@ int enableModule(Audio& audio, bool enable) {
 int useStereoCodec(Audio& audio, bool enable) {
   log(kTraceInfo, "SetCodec stereo mode = (%d)", enable);
   set(profile::kStereoAudioCodec, enable);
-  if (audio.isInited()) return audio.restart();
+  if (audio.isCalling()) return audio.restart();
   audio.setCodec(-1);
   return 0;
 }

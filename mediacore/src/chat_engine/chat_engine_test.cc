@@ -156,6 +156,13 @@ TEST_F(ChatEngineTest, SettingsReachTheProfileAndTheVoice) {
   voice()->codec.GetSendCodec(codec);
   EXPECT_STREQ(codec.name, "RYXA");
 
+  // An unknown one changes nothing, and others can be chosen later.
+  EXPECT_EQ(engine->setStringParameter("che.audio.specify.codec", "unknown"), 0);
+  EXPECT_EQ(engine->setBoolParameter("che.audio.restart", true), 0);
+  EXPECT_EQ(engine->setStringParameter("che.audio.specify.codec", "OPUS"), 0);
+  voice()->codec.GetSendCodec(codec);
+  EXPECT_STREQ(codec.name, "OPUS");
+
   // The first choice of a device stays readable beside later ones.
   EXPECT_EQ(engine->getAudioEngine()->setRecordingDevice(1), 0);
   EXPECT_EQ(engine->getAudioEngine()->setRecordingDevice(2), 0);
@@ -164,6 +171,15 @@ TEST_F(ChatEngineTest, SettingsReachTheProfileAndTheVoice) {
 
   EXPECT_EQ(engine->setObjectParameter("che.profile", R"({"audioEngine":{"magicId":5}})"), -22);
   EXPECT_EQ(profile::get(profile::kMagicId), 5);
+}
+
+TEST_F(ChatEngineTest, StereoChosenBeforeTheCallHolds) {
+  init(R"("applicationMode":1)");
+  EXPECT_EQ(engine->setBoolParameter("che.audio.stereo.codec", true), 0);
+  ASSERT_EQ(engine->startCall(), 0);
+  VoctaRTC::CodecInst codec;
+  voice()->codec.GetSendCodec(codec);
+  EXPECT_STREQ(codec.name, "HEAAC_2ch");
 }
 
 // Before the call: it starts with what was chosen.

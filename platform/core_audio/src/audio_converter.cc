@@ -11,8 +11,11 @@ namespace {
 
 using Format = AudioStreamBasicDescription;
 
-// What the resampler takes at a time, and so how far the input may run ahead of the output.
+// What the resampler takes at a time.
 constexpr int kBlockFrames = 64;
+// How far its input runs ahead of its output. That much silence goes first, so that 10 ms of output never
+// need more than 10 ms of input: the end of a recorded buffer would have to wait for the next buffer.
+constexpr int kLeadFrames = kBlockFrames + VoctaRTC::SincResampler::kKernelSize / 2;
 
 bool isFloat(const Format& format) { return format.mFormatFlags & kAudioFormatFlagIsFloat; }
 
@@ -83,7 +86,8 @@ OpaqueAudioConverter::OpaqueAudioConverter(const Format& source, const Format& d
     : m_source(source),
       m_destination(destination),
       m_ratio(source.mSampleRate / destination.mSampleRate),
-      m_channels(std::min(source.mChannelsPerFrame, destination.mChannelsPerFrame)) {
+      m_channels(std::min(source.mChannelsPerFrame, destination.mChannelsPerFrame)),
+      m_input(m_ratio == 1 ? 0 : kLeadFrames * m_channels.size()) {
   for (int i = 0; Channel & channel : m_channels) {
     channel.lane = std::make_unique<Lane>(*this, i++);
     if (m_ratio == 1) continue;

@@ -90,8 +90,8 @@ TEST(AudioConverterTest, KeepsAToneAtEachRateAndChannelCount) {
       ASSERT_EQ(AudioConverterFillComplexBuffer(converter, Tone::read, &tone, &packets, &list, nullptr), 0);
       ASSERT_EQ(packets, static_cast<UInt32>(frames));
       all.insert(all.end(), piece.begin(), piece.end());
+      EXPECT_LE(tone.position, at.fromRate / 100 * (i + 1));  // what was recorded by then is enough
     }
-    EXPECT_LE(tone.position, at.fromRate / 2 + 100);  // it takes no more than it needs
 
     // Fit the tone to the first two channels, and see what is left.
     for (int channel = 0; channel < std::min(at.toChannels, 2); ++channel) {

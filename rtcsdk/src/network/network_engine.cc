@@ -33,11 +33,20 @@ bool isFreed(bufferevent* connection) {
   return !onEvent;
 }
 
+// A peer that closes a connection must not end the process. An application that handles the signal keeps it.
+void ignoreBrokenPipes() {
+  struct sigaction current {};
+  if (sigaction(SIGPIPE, nullptr, &current) == 0 && current.sa_handler == SIG_DFL) {
+    std::signal(SIGPIPE, SIG_IGN);
+  }
+}
+
 }  // namespace
 
 NetworkEngine::NetworkEngine(bool threadSafe)
     : m_connectionOptions(BEV_OPT_CLOSE_ON_FREE | (threadSafe ? BEV_OPT_THREADSAFE : 0)) {
   if (std::signal(SIGHUP, SIG_IGN) == SIG_ERR) log(kLogError, "ignore SIGHUP failed.");
+  ignoreBrokenPipes();
   // `stop` comes from other threads.
   evthread_use_pthreads();
   m_eventBase = event_base_new();

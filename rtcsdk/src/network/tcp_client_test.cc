@@ -118,6 +118,18 @@ TEST_F(TcpClientTest, ReportsALostConnection) {
   EXPECT_TRUE(m_client->is_idle());
 }
 
+// Reset while there is still something to write, which raises a signal.
+TEST_F(TcpClientTest, SurvivesABrokenConnection) {
+  bufferevent* const connection = m_server.connections.back();
+  bufferevent_disable(connection, EV_READ);
+  EXPECT_EQ(m_client->send_message(Packet(1, 2)), kSendOk);
+  advance(m_engine, 10);
+  shutdown(bufferevent_getfd(connection), SHUT_WR);
+  m_server.disconnect();  // with an unread message
+  EXPECT_EQ(m_client->send_message(Packet(1, 2)), kSendOk);
+  EXPECT_TRUE(waitFor("error"));
+}
+
 TEST_F(TcpClientTest, ReportsARefusedConnection) {
   m_client->close();
   m_server.stopListening();
