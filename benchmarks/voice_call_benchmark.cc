@@ -1,17 +1,29 @@
 // What 10 ms of a call cost one party, from its microphone to the network and from there to its loudspeaker,
 // beside the codec alone doing the same work.
 //
-//   delay_ms   from mouth to ear, over a network without delay
-//   growth_kb  memory that the call took from its first to its last second
+//   growth_kb     memory that the call took from its first to its last second
+//
+// The way from mouth to ear is the sum of these, the network's delay and what is set as the jitter buffer's
+// minimum:
+//
+//   recording_ms  from a simulated microphone to the engine
+//   frame_ms      until the packet is full
+//   jitter_ms     until it leaves the jitter buffer, decoded
+//   playout_ms    until it sounds
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
+#include <algorithm>
 #include <array>
+#include <atomic>
+#include <chrono>
 #include <cstring>
+#include <thread>
 
 #include "codecs/codec_handle.h"
 #include "codecs/opus/opus_interface.h"
 #include "codecs/oqta/test_speech.h"
+#include "platform/simulated_audio.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/test_engine.h"
 
@@ -45,6 +57,7 @@ class Call final : public ChETransport {
 
   int SendPacket(const void* packet, uint16_t length, uint32_t payload_type, SpeechFlag,
                  uint32_t timestamp) override {
+    if (first_packet_ms_ == 0) first_packet_ms_ = TickTime::Milliseconds();
     return listener_->network.ReceivedRawPacket(1, packet, length, static_cast<int>(payload_type), timestamp,
                                                 sequence_number_++);
   }
@@ -56,21 +69,98 @@ class Call final : public ChETransport {
   }
 
   // How long a word takes after silence.
-  double DelayMs() {
+  void MeasureDelay(benchmark::UserCounters& counters) {
     const TestDevice::Block silence(TestDevice::kBlock);
     for (int i = 0; i < 2 * kBlocksPerSecond; ++i) Step(silence);
+    for (first_packet_ms_ = 0; first_packet_ms_ == 0;) Step(silence);
+    const int64_t start_ms = TickTime::Milliseconds();
+    first_packet_ms_ = 0;
     for (int i = 0; i < kBlocksPerSecond; ++i) {
       const TestDevice::Block heard = Step(Tone(440, i));
       const auto start = std::ranges::find_if(heard, [](int16_t sample) { return std::abs(sample) > 2000; });
-      if (start != heard.end()) return 10 * i + double(start - heard.begin()) * 10 / TestDevice::kBlock;
+      if (start == heard.end()) continue;
+      const double frame_ms = static_cast<double>(first_packet_ms_ - start_ms);
+      counters["frame_ms"] = frame_ms;
+      counters["jitter_ms"] = 10 * i + double(start - heard.begin()) * 10 / TestDevice::kBlock - frame_ms;
+      return;
     }
-    return -1;
   }
 
  private:
   TestEngine talker_;
   TestEngine listener_;
   uint16_t sequence_number_ = 0;
+  int64_t first_packet_ms_ = 0;
+};
+
+// Clicks at a simulated microphone, and towards a simulated loudspeaker, timed on their way through the
+// platform's devices.
+class Clicks final : public AudioTransport {
+ public:
+  Clicks() {
+    simulated_audio::Device headset{.inputChannels = 1, .outputChannels = 1};
+    headset.microphone = [this](std::span<float> samples, uint64_t time) {
+      if (++buffers_ % kBuffersPerClick != 0) return;
+      const size_t position = buffers_ / kBuffersPerClick % 2 * samples.size() / 2;
+      samples[position] = 1;
+      said_at_ = time + position * 1'000'000 / 48;
+    };
+    headset.loudspeaker = [this](std::span<const float> samples, uint64_t time) {
+      const auto click = std::ranges::find_if(samples, [](float sample) { return sample > 0.25f; });
+      if (click == samples.end() || played_at_ == 0) return;
+      const double position_ms = double(click - samples.begin()) / 48;
+      playout_.Add(Milliseconds(played_at_.exchange(0), time) + position_ms);
+    };
+    headset_ = simulated_audio::plugIn(std::move(headset));
+  }
+  ~Clicks() override { simulated_audio::unplug(headset_); }
+
+  int32_t RecordedDataIsAvailable(const int16_t* samples, uint32_t frames, uint8_t, uint8_t,
+                                  uint32_t sample_rate_hz, uint32_t, int32_t, uint32_t, bool,
+                                  uint32_t&) override {
+    const std::span block(samples, frames);
+    const auto click = std::ranges::find_if(block, [](int16_t sample) { return sample > 8000; });
+    if (click == block.end() || said_at_ == 0) return 0;
+    const double position_ms = double(click - block.begin()) * 1000 / sample_rate_hz;
+    recording_.Add(Milliseconds(said_at_.exchange(0), AudioGetCurrentHostTime()) + position_ms);
+    return 0;
+  }
+  int32_t NeedMorePlayData(uint32_t frames, uint8_t, uint8_t channels, uint32_t, int16_t* samples,
+                           uint32_t& frames_written) override {
+    frames_written = frames;
+    if (++blocks_ % kBlocksPerClick != 0) return 0;
+    std::fill_n(samples, channels, INT16_MAX);
+    played_at_ = AudioGetCurrentHostTime();
+    return 0;
+  }
+  int32_t LoopbackDataIsAvailable(const int16_t*, uint32_t, uint8_t, uint8_t, uint32_t) override { return 0; }
+
+  double recording_ms() const { return recording_.Mean(); }
+  double playout_ms() const { return playout_.Mean(); }
+
+ private:
+  // Clicks fall on both blocks of a buffer.
+  static constexpr int kBlocksPerClick = 21;
+  static constexpr int kBuffersPerClick = 10;
+
+  struct Delays {
+    void Add(double ms) { sum_ms += ms, ++count; }
+    double Mean() const { return sum_ms / count; }
+    double sum_ms = 0;
+    int count = 0;
+  };
+
+  static double Milliseconds(uint64_t start, uint64_t end) {
+    return (double(AudioConvertHostTimeToNanos(end)) - double(AudioConvertHostTimeToNanos(start))) / 1e6;
+  }
+
+  AudioDeviceID headset_;
+  std::atomic<uint64_t> said_at_ = 0;
+  std::atomic<uint64_t> played_at_ = 0;
+  int buffers_ = 0;
+  int blocks_ = 0;
+  Delays recording_;
+  Delays playout_;
 };
 
 void VoiceCall(benchmark::State& state, const char* codec) {
@@ -85,7 +175,7 @@ void VoiceCall(benchmark::State& state, const char* codec) {
   size_t now = 0;
   for (auto _ : state) call.Step(blocks[now++ % blocks.size()]);
   state.counters["growth_kb"] = (double(mallinfo2().uordblks) - double(memory)) / 1024;
-  state.counters["delay_ms"] = call.DelayMs();
+  call.MeasureDelay(state.counters);
 }
 
 void CodecAlone(benchmark::State& state, const char* name) {
@@ -112,10 +202,31 @@ void CodecAlone(benchmark::State& state, const char* name) {
   }
 }
 
+void PlatformDevices(benchmark::State& state) {
+  Clicks clicks;
+  AudioDeviceModule* const device = CreateAudioDeviceModule(1, AudioDeviceModule::kPlatformDefaultAudio);
+  device->AddRef();
+  device->RegisterAudioCallback(&clicks);
+  device->Init();
+  device->SetPlayoutDevice(uint16_t{0});
+  device->SetRecordingDevice(uint16_t{0});
+  device->InitPlayout();
+  device->InitRecording();
+  device->StartPlayout();
+  device->StartRecording();
+  for (auto _ : state) std::this_thread::sleep_for(std::chrono::seconds(4));
+  device->StopRecording();
+  device->StopPlayout();
+  device->Release();
+  state.counters["recording_ms"] = clicks.recording_ms();
+  state.counters["playout_ms"] = clicks.playout_ms();
+}
+
 BENCHMARK_CAPTURE(VoiceCall, OPUS, "OPUS")->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(CodecAlone, OPUS, "OPUS")->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(VoiceCall, OPUSFB, "OPUSFB")->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(CodecAlone, OPUSFB, "OPUSFB")->Unit(benchmark::kMicrosecond);
+BENCHMARK(PlatformDevices)->Iterations(1)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace VoctaRTC

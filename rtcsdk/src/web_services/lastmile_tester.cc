@@ -52,7 +52,8 @@ void LastmileTester::onServers(const VocsResult& result) {
   for (const VosEntry& server : result.servers) {
     const SocketAddress address = SocketAddress::fromText(server.address, server.port);
     if (address.family() != family) continue;
-    m_server = address;
+    std::erase(m_servers, address);
+    m_servers.push_back(address);
     if (!m_udp.isOpen() && !openSocket()) return;
     m_pingTimer =
         m_context.engineContext().networkEngine().createTimer([this] { ping(); }, kPingPeriodMs, true);
@@ -69,16 +70,17 @@ bool LastmileTester::openSocket() {
 }
 
 void LastmileTester::ping() {
+  const SocketAddress& server = m_servers.back();
   const std::string payload(payloadSize(), 'a');
   LastmilePing ping;
   ping.seq = m_nextSeq++;
   ping.sendTime = static_cast<uint16_t>(steadyMs());
   ping.payload = payload;
   if (ping.seq % 10 != 0) {
-    log(kLogDebug, "[nettest] Ping seq:%u echo test: %s payload_size:%zu", ping.seq, m_server.text().c_str(),
+    log(kLogDebug, "[nettest] Ping seq:%u echo test: %s payload_size:%zu", ping.seq, server.text().c_str(),
         payload.size());
   }
-  m_udp.send_message(m_server, ping);
+  m_udp.send_message(server, ping);
 }
 
 // What the video carries in one period.
@@ -90,7 +92,7 @@ size_t LastmileTester::payloadSize() const {
 }
 
 void LastmileTester::onPong(const LastmilePong& pong, const SocketAddress& sender) {
-  if (sender != m_server) return;
+  if (std::ranges::find(m_servers, sender) == m_servers.end()) return;
   const uint64_t now = steadyMs();
   m_pongs.addPacket(pong.seq, pong.sendTime, now, 0);
   log(kLogDebug, "[nettest] recv pong packet:%u ts:%u now:%llu", pong.seq, pong.sendTime,

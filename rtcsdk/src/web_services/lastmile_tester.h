@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "call_engine/receive_stat.h"
 #include "call_engine/vocs_client.h"
@@ -40,7 +41,7 @@ class LastmileTester : public ILastmileTester, public SlotOwner {
   CallContext& m_context;
   PacketDispatcher m_dispatcher;
   udp_server m_udp;
-  SocketAddress m_server;
+  std::vector<SocketAddress> m_servers;  // whom we pinged; now only the last
   uint16_t m_nextSeq = 0;
   ReceiveStat m_pongs;
   LastmileQuality m_quality;

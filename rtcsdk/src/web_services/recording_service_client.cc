@@ -4,6 +4,7 @@
 #include <openssl/pem.h>
 #include <openssl/rsa.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <utility>
 
@@ -12,6 +13,7 @@
 #include "common/json_value.h"
 #include "common/log.h"
 #include "common/text_codec.h"
+#include "context/cache_manager.h"
 #include "context/call_context.h"
 #include "context/event_notifier.h"
 #include "network/network_monitor.h"
@@ -21,8 +23,6 @@ namespace vocta::rtc {
 namespace {
 
 constexpr uint16_t kHttpPort = 80;
-// The cache resolves nothing on wired networks.
-constexpr bool kUseCache = false;
 // Shared with the recording service.
 constexpr uint64_t kAppIdSeed = 0x7265636f72646572;
 
@@ -39,6 +39,13 @@ std::string urlEncode(const std::string& text) {
   return encoded ? encoded.get() : "";
 }
 
+// The cache resolves nothing on networks without a key, such as wired ones.
+std::unique_ptr<DnsLookup> resolve(RtcContext& engine, const void* owner, const std::string& host,
+                                   DnsCallback callback) {
+  const bool useCache = !engine.cacheManager().networkKey().empty();
+  return engine.resolveHost(owner, host, std::move(callback), useCache);
+}
+
 std::string authority(const std::string& address, const std::string& port) {
   return isIpv6Text(address) ? "[" + address + "]:" + port : address + ":" + port;
 }
@@ -52,11 +59,11 @@ SocketAddress reachable(const SocketAddress& address, bool isIpv6Only) {
 KeyPtr readPublicKey(const std::string& pem) {
   const std::unique_ptr<BIO, Free<BIO_free>> input(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
   if (!input) {
-    log(kLogError, "Failed to create key BIO");
+    std::puts("Failed to create key BIO");
     return nullptr;
   }
   KeyPtr key(PEM_read_bio_PUBKEY(input.get(), nullptr, nullptr, nullptr));
-  if (!key) log(kLogError, "Failed to create RSA");
+  if (!key) std::puts("Failed to create RSA");
   return key;
 }
 
@@ -104,13 +111,11 @@ RecordingServiceClient::RecordingServiceClient(CallContext& context, RecordingDi
       m_discovery(std::move(discovery)),
       m_discoveryRequest(context.engineContext().networkEngine()) {
   if (m_discovery.host.empty()) return;
-  m_discoveryLookup = context.engineContext().resolveHost(
-      &m_discoveryLookup, m_discovery.host,
-      [this](int error, const std::vector<std::string>& addresses) {
-        if (error || addresses.empty()) return;
-        m_discovery.address = SocketAddress::fromText(addresses.front(), kHttpPort);
-      },
-      kUseCache);
+  m_discoveryLookup = resolve(context.engineContext(), &m_discoveryLookup, m_discovery.host,
+                              [this](int error, const std::vector<std::string>& addresses) {
+                                if (error || addresses.empty()) return;
+                                m_discovery.address = SocketAddress::fromText(addresses.front(), kHttpPort);
+                              });
 }
 
 int RecordingServiceClient::startRecordingService(const std::string& key) {
@@ -160,13 +165,19 @@ void RecordingServiceClient::discover() {
     log(kLogInfo, "[rec-s] init request is not null");
     return;
   }
+  const std::string& channelName = m_context.session().channelName;
+  const std::string encodedName = urlEncode(channelName);
+  if (encodedName.empty()) {
+    log(kLogError, "[rec-s] failed to encord channelName: [%s]", channelName.c_str());
+    return failDiscovery(kErrorFailed);
+  }
   const std::string& appId = m_context.engineContext().appId();
   const bool isIpv6Only = m_context.engineContext().networkMonitor().info().isIpv6Only();
   const SocketAddress address = reachable(m_discovery.address, isIpv6Only);
   const std::string url = "http://" + authority(address.addressText(), std::to_string(address.port())) +
                           "/vocta/recording/getRecordingServerAndPublicKey?key=" +
                           std::to_string(CityHash64WithSeed(appId.data(), appId.size(), kAppIdSeed)) +
-                          "&channelname=" + urlEncode(m_context.session().channelName);
+                          "&channelname=" + encodedName;
   log(kLogDebug, "[rec-s] recordingAddressUrl: %s", url.c_str());
   m_discoveryRequest.start(url, m_discovery.host,
                            [this](int result, const std::string& body) { onDiscovered(result, body); });
@@ -192,12 +203,10 @@ void RecordingServiceClient::onDiscovered(int result, const std::string& body) {
 
   // Whoever waits goes on waiting, until the request's time is up.
   m_serverLookup.reset();
-  m_serverLookup = m_context.engineContext().resolveHost(
-      &m_serverLookup, server[0],
-      [this, port](int error, const std::vector<std::string>& addresses) {
-        if (!error && !addresses.empty()) onServerKnown(addresses.front(), port);
-      },
-      kUseCache);
+  m_serverLookup = resolve(m_context.engineContext(), &m_serverLookup, server[0],
+                           [this, port](int error, const std::vector<std::string>& addresses) {
+                             if (!error && !addresses.empty()) onServerKnown(addresses.front(), port);
+                           });
 }
 
 void RecordingServiceClient::onServerKnown(const std::string& address, const std::string& port) {

@@ -56,7 +56,8 @@ void OQTA_process_gains_FIX(EncoderState& encoder, FrameControl& control) {
       OQTA_log2lin(mulwb(8960 - control.current_snr_Q7, 21627)) / encoder.subframe_length;
   for (int k = 0; k < kSubframes; ++k) {
     constexpr int64_t kMaxSquare_Q32 = int64_t{1} << 61;
-    const int64_t part_Q24 = control.residual_energy_Q8[k] * inverse_max_Q16;
+    const int64_t part_Q24 =
+        std::min(control.residual_energy_Q8[k], kMaxSquare_Q32 / inverse_max_Q16) * inverse_max_Q16;
     const int64_t square_Q32 = int64_t{control.gains_Q16[k]} * control.gains_Q16[k];
     control.gains_Q16[k] =
         Root_Q16((std::min(part_Q24, kMaxSquare_Q32 >> 8) << 8) + std::min(square_Q32, kMaxSquare_Q32));

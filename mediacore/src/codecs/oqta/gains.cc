@@ -10,8 +10,6 @@ namespace {
 
 constexpr int32_t kLowestGain_Q7 = 2176;
 
-int NextLevel(int previous, int delta) { return std::clamp(previous + delta, 0, kGainLevels - 1); }
-
 int32_t GainOfLevel(int level) {
   return OQTA_log2lin(std::min(mulwb(1774673, level) + kLowestGain_Q7, 3967));
 }
@@ -30,7 +28,7 @@ void OQTA_gains_quant(std::span<int, kSubframes> indices, std::span<int32_t, kSu
     } else {
       const int delta = std::clamp(level - previous, kMinGainDelta, kMaxGainDelta);
       indices[k] = delta - kMinGainDelta;
-      previous = NextLevel(previous, delta);
+      previous += delta;
     }
     gains_Q16[k] = GainOfLevel(previous);
   }
@@ -39,7 +37,7 @@ void OQTA_gains_quant(std::span<int, kSubframes> indices, std::span<int32_t, kSu
 void OQTA_gains_dequant(std::span<int32_t, kSubframes> gains_Q16, std::span<const int, kSubframes> indices,
                         int& previous, bool conditional) {
   for (int k = 0; k < kSubframes; ++k) {
-    previous = k == 0 && !conditional ? indices[k] : NextLevel(previous, indices[k] + kMinGainDelta);
+    previous = k == 0 && !conditional ? indices[k] : previous + indices[k] + kMinGainDelta;
     gains_Q16[k] = GainOfLevel(previous);
   }
 }

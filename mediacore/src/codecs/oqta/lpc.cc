@@ -132,8 +132,8 @@ void OQTA_NLSF2A(std::span<int16_t> a_Q12, std::span<const int32_t> nlsf_Q15) {
     const auto largest = std::max_element(coefficients.begin(), coefficients.end(), smaller);
     const int64_t size = std::abs(int64_t{*largest});
     if (size <= 32767) break;
-    const int64_t place = largest - coefficients.begin() + 1;
-    OQTA_bwexpander_32(coefficients, static_cast<int32_t>(65470 - (size - 32767) * 65470 / (size * place)));
+    const auto index = static_cast<int>(largest - coefficients.begin());
+    OQTA_bwexpander_32(coefficients, LimitingChirp_Q16(size, 32767, index, round));
   }
   std::transform(coefficients.begin(), coefficients.end(), a_Q12.begin(), saturate16);
 }
@@ -231,6 +231,11 @@ void OQTA_bwexpander_32(std::span<int32_t> a, int32_t chirp_Q16) {
     coefficient = saturate32(rshift_round64(factor_Q16 * coefficient, 16));
     factor_Q16 = rshift_round64(factor_Q16 * chirp_Q16, 16);
   }
+}
+
+int32_t LimitingChirp_Q16(int64_t largest, int64_t limit, int index, int round) {
+  const int64_t excess = (largest - limit) * (819 + 102 * round) >> 10;
+  return static_cast<int32_t>(64881 - (excess << 16) / (largest * (index + 1)));
 }
 
 int32_t OQTA_LPC_inverse_pred_gain(std::span<const int16_t> a_Q12) {

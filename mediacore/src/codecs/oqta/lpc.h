@@ -26,6 +26,8 @@ void OQTA_interpolate(std::span<int32_t> out, std::span<const int32_t> from, std
 // Multiplies coefficient k by chirp^(k + 1).
 void OQTA_bwexpander(std::span<int16_t> a, int32_t chirp_Q16);
 void OQTA_bwexpander_32(std::span<int32_t> a, int32_t chirp_Q16);
+// The chirp that brings coefficient `index`, the largest, towards `limit`. Further rounds draw harder.
+int32_t LimitingChirp_Q16(int64_t largest, int64_t limit, int index, int round);
 
 // Energy of the residual of the synthesis filter's own output: 1 without prediction, 0 for an unstable
 // filter.

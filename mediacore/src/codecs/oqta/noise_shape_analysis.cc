@@ -102,18 +102,17 @@ void StoreFilters(FrameControl& control, int k, std::span<int32_t> synthesis_Q24
   const std::span<int32_t> filters[2] = {synthesis_Q24, analysis_Q24};
   for (int round = 0;; ++round) {
     int64_t largest = 0;
-    int place = 0;
+    int index = 0;
     for (int f = 0; f < 2; ++f) {
       MakeMonic(std::span(monic[f]).first(order), filters[f], warping_Q16);
       for (size_t i = 0; i < order; ++i) {
         if (std::abs(int64_t{monic[f][i]}) <= largest) continue;
         largest = std::abs(int64_t{monic[f][i]});
-        place = static_cast<int>(i) + 1;
+        index = static_cast<int>(i);
       }
     }
     if (largest <= kMaxCoefficient_Q24 || round == 10) break;
-    const int64_t excess = (largest - kMaxCoefficient_Q24) * (819 + 102 * round) >> 10;
-    const auto chirp_Q16 = static_cast<int32_t>(64881 - (excess << 16) / (largest * place));
+    const int32_t chirp_Q16 = LimitingChirp_Q16(largest, kMaxCoefficient_Q24, index, round);
     for (const auto& filter : filters) OQTA_bwexpander_32(filter, chirp_Q16);
   }
   const auto to_Q13 = [](int32_t c) { return saturate16(rshift_round(c, 11)); };

@@ -283,7 +283,7 @@ void OQTA_find_pitch_lags_FIX(EncoderState& encoder, FrameControl& control, Pitc
 
   std::array<int32_t, kMaxLpcOrder + 1> correlations;
   OQTA_autocorr(std::span(correlations).first(order + 1), window);
-  correlations[0] += mulwb(correlations[0], kWhiteNoise_Q16) + 1;
+  correlations[0] += mulwb(correlations[0], kWhiteNoise_Q16);
   std::array<int16_t, kMaxLpcOrder> reflection_Q15;
   const int32_t left =
       OQTA_schur(std::span(reflection_Q15).first(order), std::span(correlations).first(order + 1));

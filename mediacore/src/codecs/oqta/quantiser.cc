@@ -52,8 +52,10 @@ SubframeSetup StartSubframe(const EncoderState& encoder, const FrameControl& con
   return setup;
 }
 
-// Part of the signal a pitch period ago, low-passed, in Q10.
-int32_t HarmonicPart(const int32_t* delayed_Q10, int32_t gain_Q14) {
+// Part of the signal a pitch period before `now_Q10`, low-passed; none without a lag.
+int32_t HarmonicPart(const int32_t* now_Q10, int lag, int32_t gain_Q14) {
+  if (lag == 0) return 0;
+  const int32_t* delayed_Q10 = now_Q10 - lag;
   const int32_t quarter = gain_Q14 >> 2;
   const int32_t sum_Q8 =
       wrap_add(mulwb(wrap_add(delayed_Q10[1], delayed_Q10[-1]), quarter), mulwb(delayed_Q10[0], 2 * quarter));
@@ -91,7 +93,7 @@ class DelayedDecision {
     const int shortest_lag =
         voiced ? *std::min_element(control_.pitch_lags.begin(), control_.pitch_lags.end()) : lag;
     // The predictor reads decided samples only.
-    delay_ = std::min(kMaxDelay, shortest_lag - kLtpOrder / 2 - 1);
+    delay_ = shortest_lag > 0 ? std::min(kMaxDelay, shortest_lag - kLtpOrder / 2 - 1) : kMaxDelay;
     for (int k = 0; k < kSubframes; ++k) {
       if (voiced) {
         lag = control_.pitch_lags[k];
@@ -226,7 +228,7 @@ class DelayedDecision {
             LongTermPrediction(&state_.ltp_state_Q16[place - lag], control_.ltp_Q14[k].data()), 4);
       }
       const int32_t harmonic_Q10 =
-          HarmonicPart(&shaping_.long_term_Q10[place - lag], control_.harmonic_shaping_gain_Q14[k]);
+          HarmonicPart(&shaping_.long_term_Q10[place], lag, control_.harmonic_shaping_gain_Q14[k]);
       const int32_t wanted_Q10 =
           wrap_add(input[n] * setup.inverse_gain_Q16 >> 6, wrap_sub(harmonic_Q10, ltp_Q10));
 
@@ -366,11 +368,8 @@ void QuantiseAtOnce(const EncoderState& encoder, const FrameControl& control, Qu
 
     for (int n = 0; n < length; ++n) {
       const int place = encoder.frame_length + setup.start + n;
-      int32_t ltp_Q10 = 0;
-      if (voiced) {
-        ltp_Q10 =
-            rshift_round(LongTermPrediction(&state.ltp_state_Q16[place - lag], control.ltp_Q14[k].data()), 4);
-      }
+      const int32_t ltp_Q14 =
+          voiced ? LongTermPrediction(&state.ltp_state_Q16[place - lag], control.ltp_Q14[k].data()) : 0;
       const int32_t lpc_Q10 = ShortTermPrediction<order>(&lpc_Q14[order + n], setup.a_Q12);
       const int32_t shaped_Q10 =
           wrap_add(StepWarpedFilter(shaping.warped_Q14, control.synthesis_shaping_Q13[k].data(),
@@ -379,10 +378,10 @@ void QuantiseAtOnce(const EncoderState& encoder, const FrameControl& control, Qu
                    mulwb(shaping.tilted_Q12, control.tilt_Q14[k]));
       const int32_t low_Q10 =
           wrap_add(mulwb(shaping.tilted_Q12, low.ar_Q14), mulwb(shaping.low_frequency_Q12, low.ma_Q14));
-      const int32_t harmonic_Q10 = HarmonicPart(&shaping.long_term_Q10[place - lag], harmonic_gain_Q14);
+      const int32_t harmonic_Q10 = HarmonicPart(&shaping.long_term_Q10[place], lag, harmonic_gain_Q14);
 
-      const int32_t wanted_Q10 = input[setup.start + n] * setup.inverse_gain_Q16 >> 6;
-      int32_t residual_Q10 = wrap_sub(wrap_sub(wanted_Q10, ltp_Q10), lpc_Q10);
+      const int32_t wanted_Q14 = input[setup.start + n] * setup.inverse_gain_Q16 >> 2;
+      int32_t residual_Q10 = wrap_sub((wanted_Q14 >> 4) - (ltp_Q14 >> 4), lpc_Q10);
       residual_Q10 = wrap_add(wrap_add(residual_Q10, shaped_Q10), wrap_add(low_Q10, harmonic_Q10));
       if (next_random(dither.seed) < 0) residual_Q10 = wrap_sub(0, residual_Q10);
       residual_Q10 =
@@ -390,16 +389,16 @@ void QuantiseAtOnce(const EncoderState& encoder, const FrameControl& control, Qu
       const int pulse = QuantiseResidual(residual_Q10, target);
       pulses[setup.start + n] = static_cast<int8_t>(pulse);
 
-      const int32_t excitation_Q10 = wrap_add(dither.Next(pulse), ltp_Q10);
+      const int32_t excitation_Q10 = wrap_add(dither.Next(pulse), rshift_round(ltp_Q14, 4));
       const int32_t value_Q10 = wrap_add(excitation_Q10, lpc_Q10);
       state.output[place] = ApplyGain(value_Q10, control.gains_Q16[k]);
       state.ltp_state_Q16[place] = wrap_lshift(excitation_Q10, 6);
       lpc_Q14[order + n] = wrap_lshift(value_Q10, 4);
 
-      const int32_t error_Q10 = wrap_sub(value_Q10, wanted_Q10);
-      const int32_t tilted_Q10 = wrap_sub(error_Q10, shaped_Q10);
+      const int32_t error_Q14 = wrap_sub(wrap_lshift(value_Q10, 4), wanted_Q14);
+      const int32_t tilted_Q10 = wrap_sub(error_Q14 >> 4, shaped_Q10);
       const int32_t long_term_Q10 = wrap_sub(tilted_Q10, low_Q10);
-      shaping.warped_Q14[0] = wrap_lshift(error_Q10, 4);
+      shaping.warped_Q14[0] = error_Q14;
       shaping.tilted_Q12 = wrap_lshift(tilted_Q10, 2);
       shaping.low_frequency_Q12 = wrap_lshift(long_term_Q10, 2);
       shaping.long_term_Q10[place] = long_term_Q10;
@@ -407,7 +406,7 @@ void QuantiseAtOnce(const EncoderState& encoder, const FrameControl& control, Qu
     std::copy_n(lpc_Q14.begin() + length, order, lpc_Q14.begin());
   }
   std::copy_n(lpc_Q14.begin(), order, state.lpc_state_Q14.end() - order);
-  EndFrame(encoder, state, shaping, lag);
+  EndFrame(encoder, state, shaping, control.pitch_lags[kSubframes - 1]);
 }
 
 }  // namespace

@@ -15,18 +15,17 @@ namespace oqta {
 
 inline int32_t MultiplyAdd(int32_t sum, int32_t a, int32_t b) { return wrap_add(sum, mulwb(a, b)); }
 
-// From the last `order` outputs (Q14) before `end`, in Q10. Half of what the products round off is added
-// back.
+// From the last `order` outputs (Q14) before `end`, in Q10.
 template <int order>
 inline int32_t ShortTermPrediction(const int32_t* end_Q14, const int16_t* a_Q12) {
-  int32_t sum_Q10 = order / 2;
+  int32_t sum_Q10 = 0;
   for (int k = 0; k < order; ++k) sum_Q10 = MultiplyAdd(sum_Q10, end_Q14[-1 - k], a_Q12[k]);
   return sum_Q10;
 }
 
 // From five excitation values (Q16) around the one `lag` before the sample, in Q14.
 inline int32_t LongTermPrediction(const int32_t* lagged_Q16, const int16_t* b_Q14) {
-  int32_t sum_Q14 = 2;
+  int32_t sum_Q14 = 0;
   for (int k = 0; k < kLtpOrder; ++k) sum_Q14 = MultiplyAdd(sum_Q14, lagged_Q16[2 - k], b_Q14[k]);
   return sum_Q14;
 }
