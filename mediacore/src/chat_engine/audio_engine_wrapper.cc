@@ -121,12 +121,19 @@ int AudioEngineWrapper::stopCall() {
 int AudioEngineWrapper::restart() {
   if (!m_isCalling) return 0;
   m_voice->base->StoreFarendAudioFileState();
+  bool controlsGain = true;
+  AgcModes gainMode = kAgcUnchanged;
+  m_voice->processing->GetNearendAgcStatus(controlsGain, gainMode);
   stopCall();
   m_voice->base->Terminate();
   m_voice->base->Init();
   m_voice->hardware->SetAudioMode(get(profile::kAudioMode));
   setCodec(-1);
   const int result = beginCall();  // who is muted stays so
+  // `Init` has switched it on, whatever the user chose.
+  if (!controlsGain && get(profile::kOverrideApm)) {
+    m_voice->processing->SetNearendAgcStatus(false, gainMode);
+  }
   log(kTraceDebugInfo, "Audio Engine restarted");
   m_voice->base->RestoreFarendAudioFileState();
   return result;

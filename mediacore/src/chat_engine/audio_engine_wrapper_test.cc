@@ -6,6 +6,7 @@
 #include "chat_engine/engine_fixture.h"
 #include "chat_engine/profile/json_wrapper.h"
 #include "mediacore/engine_events.h"
+#include "modules/audio_processing/absent_audio_processing.h"
 #include "system_wrappers/tick_time.h"
 #include "system_wrappers/trace_capture.h"
 
@@ -142,6 +143,27 @@ TEST_F(AudioEngineWrapperTest, WhoIsMutedStaysSoWhenTheCallRestarts) {
   ASSERT_EQ(engine->startCall(), 0);
   speak();
   EXPECT_FALSE(packets.empty());
+}
+
+struct GainControlledProcessing final : AbsentAudioProcessing {
+  struct Gain final : GainControl {
+    int Enable(bool enable) override { return isOn = enable, 0; }
+    bool is_enabled() const override { return isOn; }
+    bool isOn = false;
+  };
+  GainControl& gain_control() override { return gain; }
+  Gain gain;
+};
+
+TEST_F(AudioEngineWrapperTest, TheUsersGainControlOutlivesARestart) {
+  auto processing = std::make_unique<GainControlledProcessing>();
+  const GainControlledProcessing::Gain& gain = processing->gain;
+  init("", std::move(processing));
+  ASSERT_EQ(engine->startCall(), 0);
+  EXPECT_TRUE(gain.isOn);
+  engine->setBoolParameter("che.audio.enable.agc", false);
+  EXPECT_EQ(audio().restart(), 0);
+  EXPECT_FALSE(gain.isOn);
 }
 
 TEST_F(AudioEngineWrapperTest, ATestOfTheDevicesLeavesThemToTheCall) {

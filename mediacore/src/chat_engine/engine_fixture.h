@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "chat_engine/chat_engine.h"
@@ -24,9 +25,10 @@ struct SentPacket {
 class EngineTest : public testing::Test, protected IAudioTransport {
  protected:
   // `settings` are the members of the profile's "audioEngine".
-  void init(const std::string& settings) {
+  void init(const std::string& settings,
+            std::unique_ptr<VoctaRTC::AudioProcessing> nearEnd = VoctaRTC::AudioProcessing::Create(1)) {
     engine.reset();
-    m_voice = std::make_unique<VoctaRTC::TestEngine>();
+    m_voice = std::make_unique<VoctaRTC::TestEngine>(std::move(nearEnd));
     profile::SetProfile((R"({"audioEngine":{)" + settings + "}}").c_str());
     engine.reset(new ChatEngine(factories));
     ASSERT_EQ(engine->init(nullptr), 0);

@@ -47,7 +47,13 @@ AgcConfig ConfigOf(const GainControl& gain) {
 }  // namespace
 
 ChEAudioProcessingImpl::ChEAudioProcessingImpl(SharedData& shared)
-    : EngineInterface(shared), near_end_(*shared.near_end), far_end_(*shared.far_end) {}
+    : EngineInterface(shared), near_end_(*shared.near_end), far_end_(*shared.far_end) {
+  shared_.AddTrace(kTraceMemory, "ChEAudioProcessingImpl::ChEAudioProcessingImpl() - ctor");
+}
+
+ChEAudioProcessingImpl::~ChEAudioProcessingImpl() {
+  shared_.AddTrace(kTraceMemory, "ChEAudioProcessingImpl::~ChEAudioProcessingImpl() - dtor");
+}
 
 bool ChEAudioProcessingImpl::Begin(const char* operation) {
   shared_.AddTrace(kTraceApiCall, "%s()", operation);

@@ -10,6 +10,7 @@ namespace VoctaRTC {
 class ChEAudioProcessingImpl final : public EngineInterface<ChEAudioProcessing> {
  public:
   explicit ChEAudioProcessingImpl(SharedData& shared);
+  ~ChEAudioProcessingImpl();
 
   int SetNearendNsStatus(bool enable, NsModes mode, int variant) override;
   int GetNearendNsStatus(bool& enabled, NsModes& mode) override;

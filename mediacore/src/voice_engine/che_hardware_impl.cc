@@ -12,6 +12,12 @@ bool IsSystemChoice(int index) {
 
 }  // namespace
 
+ChEHardwareImpl::ChEHardwareImpl(SharedData& shared) : EngineInterface(shared) {
+  shared_.AddTrace(kTraceMemory, "ChEHardwareImpl() - ctor");
+}
+
+ChEHardwareImpl::~ChEHardwareImpl() { shared_.AddTrace(kTraceMemory, "~ChEHardwareImpl() - dtor"); }
+
 bool ChEHardwareImpl::Begin(const char* operation) {
   shared_.AddTrace(kTraceApiCall, "%s()", operation);
   return shared_.RequireInit(operation);

@@ -9,7 +9,8 @@ namespace VoctaRTC {
 
 class ChEHardwareImpl final : public EngineInterface<ChEHardware> {
  public:
-  using EngineInterface::EngineInterface;
+  explicit ChEHardwareImpl(SharedData& shared);
+  ~ChEHardwareImpl();
 
   int GetNumOfRecordingDevices(int& devices) override;
   int GetNumOfPlayoutDevices(int& devices) override;

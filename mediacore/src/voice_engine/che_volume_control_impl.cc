@@ -18,6 +18,14 @@ bool IsShare(float value) { return value >= 0 && value <= 1; }
 
 }  // namespace
 
+ChEVolumeControlImpl::ChEVolumeControlImpl(SharedData& shared) : EngineInterface(shared) {
+  shared_.AddTrace(kTraceMemory, "ChEVolumeControlImpl::ChEVolumeControlImpl() - ctor");
+}
+
+ChEVolumeControlImpl::~ChEVolumeControlImpl() {
+  shared_.AddTrace(kTraceMemory, "ChEVolumeControlImpl::~ChEVolumeControlImpl() - dtor");
+}
+
 bool ChEVolumeControlImpl::Begin(const char* operation) {
   shared_.AddTrace(kTraceApiCall, "%s()", operation);
   return shared_.RequireInit(operation);

@@ -7,7 +7,8 @@ namespace VoctaRTC {
 
 class ChEVolumeControlImpl final : public EngineInterface<ChEVolumeControl> {
  public:
-  using EngineInterface::EngineInterface;
+  explicit ChEVolumeControlImpl(SharedData& shared);
+  ~ChEVolumeControlImpl();
 
   int SetSpeakerVolume(unsigned volume) override;
   int GetSpeakerVolume(unsigned& volume) override;

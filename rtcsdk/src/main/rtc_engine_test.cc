@@ -360,6 +360,7 @@ TEST_F(RtcEngineTest, ExtendedHandlersMayReadTheLog) {
   context.isExHandler = false;
   ASSERT_EQ(other->initializeEx(context), 0);
   EXPECT_EQ(other->enableTraceCallback(true), -kErrorInvalidArgument);
+  engine.reset();  // before its handler ends
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <optional>
+
 #include "context/call_context.h"
 #include "context/test_context.h"
 #include "local_servers/directory_server.h"
@@ -90,10 +92,11 @@ class LastmileTesterTest : public ::testing::Test {
     return services;
   }
 
-  // Its port is given, so each program takes an address of its own.
-  static std::string relayIp() {
+  // The port of relays is given, so each program takes addresses of its own.
+  static std::string relayIp(int number) {
     const int pid = getpid();
-    return "127." + std::to_string(pid >> 8 & 255) + "." + std::to_string(pid & 255) + ".1";
+    return "127." + std::to_string(pid >> 8 & 255) + "." + std::to_string(pid & 255) + "." +
+           std::to_string(number);
   }
 
   void set(const std::string& text) { context->parameterRegistry().setParameters(text.c_str(), true, true); }
@@ -115,16 +118,25 @@ class LastmileTesterTest : public ::testing::Test {
   TestContext context{services()};
   CallContext call{*context, ""};
 
+  struct Datagram {
+    std::vector<uint8_t> bytes;
+    rtc::testing::Endpoint from;
+  };
+
   std::vector<size_t> pings;  // sizes
   size_t droppedOf4 = 0;
-  Server relaySocket{context->networkEngine(), relayIp(), 5888,
+  std::vector<Datagram> dropped;
+  Server relaySocket{context->networkEngine(), relayIp(1), 5888,
                      [this](std::span<const uint8_t> datagram, const rtc::testing::Endpoint& from) {
                        pings.push_back(datagram.size());
-                       if (pings.size() % 4 >= droppedOf4) relay.receive(datagram, from);
+                       if (pings.size() % 4 >= droppedOf4) return relay.receive(datagram, from);
+                       dropped.push_back({{datagram.begin(), datagram.end()}, from});
                      }};
   rtc::testing::MediaRelay relay{relaySocket.sender()};
+  Datagram question;  // to the directory
   Server directorySocket{context->networkEngine(), "127.0.0.1", 0,
                          [this](std::span<const uint8_t> datagram, const rtc::testing::Endpoint& from) {
+                           question = {{datagram.begin(), datagram.end()}, from};
                            directory.receive(datagram, from);
                          }};
   rtc::testing::DirectoryServer directory{relaySocket.address(), directorySocket.sender()};
@@ -166,6 +178,26 @@ TEST_F(LastmileTesterTest, SaysNothingOfASilentServer) {
   droppedOf4 = 4;
   set(R"({"rtc.lastmile_test": true})");
   EXPECT_THAT(eventsWithin(6000), IsEmpty());
+}
+
+// Several directory servers answer, each with a relay of its choice.
+TEST_F(LastmileTesterTest, MovesToAnotherServerWithoutLoss) {
+  set(R"({"rtc.lastmile_test": true})");
+  eventsWithin(100);
+  droppedOf4 = 4;
+  eventsWithin(300);
+
+  std::optional<rtc::testing::MediaRelay> otherRelay;
+  const Server otherSocket{context->networkEngine(), relayIp(2), 5888,
+                           [&](std::span<const uint8_t> datagram, const rtc::testing::Endpoint& from) {
+                             otherRelay->receive(datagram, from);
+                           }};
+  otherRelay.emplace(otherSocket.sender());
+  rtc::testing::DirectoryServer(otherSocket.address(), directorySocket.sender())
+      .receive(question.bytes, question.from);
+  eventsWithin(20);
+  for (const Datagram& late : dropped) relay.receive(late.bytes, late.from);
+  EXPECT_THAT(eventsWithin(1600), ElementsAre("lastmile 1"));
 }
 
 }  // namespace
