@@ -137,7 +137,7 @@ class Speex : public Codec {
 // --- How it sounds ---
 
 constexpr int kWindow = 512;
-constexpr int kHop = kWindow / 2;
+constexpr int kWindows = 500;  // looked at, spread over the recording
 constexpr int kBands = 20;
 
 using Bands = std::array<double, kBands>;
@@ -196,7 +196,8 @@ void ReportSound(benchmark::State& state, const Signal& original, const Signal& 
   double high = 0;
   double ratio = 0;
   int windows = 0;
-  for (size_t start = kRate / 2; start + kWindow + delay < original.size(); start += kHop) {
+  const size_t step = std::max<size_t>(original.size() / kWindows, kWindow / 2);
+  for (size_t start = kRate / 2; start + kWindow + delay < original.size(); start += step) {
     const Spectra spectra = Compare(&original[start], &decoded[start + delay]);
     double energy = 0;
     for (const double band : spectra.original) energy += band;

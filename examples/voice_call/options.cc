@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <map>
 
@@ -39,7 +40,11 @@ Options Options::parse(int argc, char** argv) {
       {"--second", [&](const std::string& text) { options.speech[1] = text; }},
       {"--codec", [&](const std::string& text) { options.codec = text; }},
       {"--device", [&](const std::string& text) { options.device = text; }},
-      {"--out", [&](const std::string& text) { options.folder = text; }},
+      {"--out",
+       [&](const std::string& text) {
+         options.folder = text;
+         std::filesystem::create_directories(text);
+       }},
       {"--party", [&](const std::string& text) { options.party = std::stoi(text); }},
   };
   try {

@@ -69,6 +69,10 @@ int AudioEngineWrapper::beginCall() {
   // A test that still runs, or failed to start, has taken the devices' sound.
   if (std::exchange(m_hasDeviceTest, false)) m_voice->base->TerminateTest();
   if (m_voice->base->Init() != 0) return -1;
+  // `Init` may have switched on what the user had switched off.
+  if (get(profile::kOverrideApm) && !get(profile::kAgcOn)) {
+    m_voice->processing->SetNearendAgcStatus(false, kAgcFixedDigital);
+  }
   if (get(profile::kDisableAudio)) {
     log(kTraceInfo, "Audio is manually disabled");
     return 0;
@@ -121,19 +125,12 @@ int AudioEngineWrapper::stopCall() {
 int AudioEngineWrapper::restart() {
   if (!m_isCalling) return 0;
   m_voice->base->StoreFarendAudioFileState();
-  bool controlsGain = true;
-  AgcModes gainMode = kAgcUnchanged;
-  m_voice->processing->GetNearendAgcStatus(controlsGain, gainMode);
   stopCall();
   m_voice->base->Terminate();
   m_voice->base->Init();
   m_voice->hardware->SetAudioMode(get(profile::kAudioMode));
   setCodec(-1);
   const int result = beginCall();  // who is muted stays so
-  // `Init` has switched it on, whatever the user chose.
-  if (!controlsGain && get(profile::kOverrideApm)) {
-    m_voice->processing->SetNearendAgcStatus(false, gainMode);
-  }
   log(kTraceDebugInfo, "Audio Engine restarted");
   m_voice->base->RestoreFarendAudioFileState();
   return result;

@@ -145,6 +145,17 @@ TEST_F(AudioEngineWrapperTest, WhoIsMutedStaysSoWhenTheCallRestarts) {
   EXPECT_FALSE(packets.empty());
 }
 
+// Who has none may listen, until the call is stopped.
+TEST_F(AudioEngineWrapperTest, ACallNeedsAMicrophone) {
+  init("");
+  voice().device().recording_result = -1;
+  EXPECT_EQ(engine->startCall(), -1);
+  EXPECT_FALSE(engine->isCalling());
+  EXPECT_TRUE(voice().device().playing);
+  EXPECT_EQ(engine->stopCall(), -1);
+  EXPECT_FALSE(voice().device().playing);
+}
+
 struct GainControlledProcessing final : AbsentAudioProcessing {
   struct Gain final : GainControl {
     int Enable(bool enable) override { return isOn = enable, 0; }

@@ -38,11 +38,7 @@ void ChatEngine::createAudioEngine() {
 
 int ChatEngine::initVideo() {
   if (!m_audioEngine || std::exchange(m_isVideoInitialized, true)) return -1;
-  // Two microphones need a voice engine that was made for them.
-  if (get(profile::kBssOn)) {
-    createAudioEngine();
-    m_audioEngine->init();
-  }
+  if (get(profile::kBssOn)) replaceAudioEngine();
   if (m_factories.videoEngine) {
     m_videoEngine = m_factories.videoEngine(m_observer, m_audioEngine->getVoEVideoSync());
   }
@@ -52,6 +48,16 @@ int ChatEngine::initVideo() {
   const int result = m_videoEngine->init();
   if (m_streaming) m_streaming->engineStarted();
   return result;
+}
+
+// Two microphones need a voice engine that was made for them. A call goes on.
+void ChatEngine::replaceAudioEngine() {
+  const bool wasCalling = m_audioEngine->isCalling();
+  const bool wasMuted = m_audioEngine->isMuted();
+  createAudioEngine();
+  m_audioEngine->init();
+  if (wasCalling) m_audioEngine->startCall();
+  if (wasMuted) m_audioEngine->setMuteStatus(true);
 }
 
 int ChatEngine::terminate() {

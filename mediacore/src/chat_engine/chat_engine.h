@@ -46,6 +46,7 @@ class ChatEngine final : public IChatEngine {
   ~ChatEngine() = default;
 
   void createAudioEngine();
+  void replaceAudioEngine();
 
   const Factories m_factories;
   bool m_isVideoInitialized = false;  // or was tried: there is one try

@@ -12,6 +12,7 @@
 #include "chat_engine/mock_video_engine.h"
 #include "chat_engine/profile/json_wrapper.h"
 #include "mediacore/entries.h"
+#include "platform/simulated_audio.h"
 #include "system_wrappers/trace_capture.h"
 
 namespace vocta::media {
@@ -70,9 +71,11 @@ TEST_F(ChatEngineTest, StartsVideoOnce) {
     EXPECT_CALL(*streaming, willTerminate()).Times(2);
   }
   AudioEngineWrapper* const before = engine->getAudioEngine();
+  ASSERT_EQ(engine->startCall(), 0);
   EXPECT_EQ(engine->initVideo(), 0);
   EXPECT_NE(engine->getAudioEngine(), before);  // made anew for two microphones
   EXPECT_TRUE(engine->getAudioEngine()->isInited());
+  EXPECT_TRUE(engine->isCalling());  // as before
   EXPECT_EQ(engine->getVideoEngine(), video);
 
   EXPECT_EQ(engine->terminate(), 0);
@@ -108,6 +111,17 @@ TEST(EntriesTest, MakeACall) {
   int build = 0;
   EXPECT_STREQ(getChatEngineVersionEx(&build), "2.6.8");
   EXPECT_EQ(build, 146);
+}
+
+TEST(EntriesTest, TellTheDeviceInUseAsItIsChosen) {
+  simulated_audio::plugIn({.name = "Speakers", .outputChannels = 2});
+  const std::string id = std::to_string(simulated_audio::plugIn({.name = "Headphones", .outputChannels = 2}));
+  const util::AutoPtr<IChatEngine> engine(createChatEngine(nullptr));
+  ASSERT_EQ(engine->init(nullptr), 0);
+  EXPECT_EQ(engine->setStringParameter("che.audio.set_playback_device", id.c_str()), 0);
+  util::AutoPtr<util::IString> answer;
+  ASSERT_EQ(engine->getParameter("che.audio.get_playback_device", nullptr, answer), 0);
+  EXPECT_EQ(answer->c_str(), '"' + id + '"');
 }
 
 // --- Settings

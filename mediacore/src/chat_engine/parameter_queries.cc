@@ -98,10 +98,17 @@ cJSON* nameOne(Audio& audio, const char* arguments) {
   return describeDevice(audio, kList, indexFrom(arguments));
 }
 
+// Its id, as it was listed and can be chosen. The device itself tells its name.
 template <const DeviceList& kList>
 cJSON* currentDevice(Audio& audio, const char*) {
-  char id[kDeviceText] = "";
-  return (audio.*kList.current)(id) == 0 ? cJSON_CreateString(id) : nullptr;
+  char current[kDeviceText] = "";
+  if ((audio.*kList.current)(current) != 0) return nullptr;
+  for (int i = 0, count = countDevices(audio, kList); i < count; ++i) {
+    char name[kDeviceText] = "", id[kDeviceText] = "";
+    const bool isKnown = (audio.*kList.name)(i, name, id) == 0;
+    if (isKnown && std::strcmp(name, current) == 0) return cJSON_CreateString(id);
+  }
+  return cJSON_CreateString(current);
 }
 
 template <const DeviceList& kList>

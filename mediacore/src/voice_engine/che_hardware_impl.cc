@@ -115,9 +115,9 @@ int ChEHardwareImpl::SwitchRecordingDevice(StereoChannel channel, const Select& 
                                                       : AudioDeviceModule::kChannelBoth;
   shared_.Check(device.SetRecordingChannel(channel_type), kDeviceModuleError,
                 "SetRecordingChannel() unable to set the recording channel", kTraceWarning);
-  if (select(device) != 0) {
-    return shared_.Fail(kDeviceModuleError, "SetRecordingDevice() unable to set the recording device");
-  }
+  // Where there is no such device, the old one goes on.
+  const int result = shared_.Answer(select(device), kDeviceModuleError,
+                                    "SetRecordingDevice() unable to set the recording device");
 
   shared_.Check(device.InitMicrophone(), kNoMicrophone, "SetRecordingDevice() cannot access microphone",
                 kTraceWarning);
@@ -128,7 +128,7 @@ int ChEHardwareImpl::SwitchRecordingDevice(StereoChannel channel, const Select& 
                 "SetRecordingDevice() failed to set mono recording mode", kTraceWarning);
   shared_.AddTrace(kTraceInfo, "%s:SetStereoRecording, stereo recording=%d", "SetRecordingDevice", is_stereo);
 
-  if (!was_recording) return 0;
+  if (!was_recording) return result;
   shared_.AddTrace(kTraceDebugInfo, "SetRecordingDevice() recording is now being restored...");
   if (device.InitRecording() != 0) {
     shared_.AddTrace(kTraceError, "SetRecordingDevice() failed to initialize recording");
@@ -138,7 +138,7 @@ int ChEHardwareImpl::SwitchRecordingDevice(StereoChannel channel, const Select& 
     shared_.AddTrace(kTraceError, "SetRecordingDevice() failed to start recording");
     return -1;
   }
-  return 0;
+  return result;
 }
 
 int ChEHardwareImpl::SetPlayoutDevice(int index) {
@@ -166,9 +166,8 @@ int ChEHardwareImpl::SwitchPlayoutDevice(const Select& select) {
       return shared_.Fail(kDeviceModuleError, "SetPlayoutDevice() unable to stop playout");
     }
   }
-  if (select(device) != 0) {
-    return shared_.Fail(kDeviceSelectionError, "SetPlayoutDevice() unable to set the playout device");
-  }
+  const int result = shared_.Answer(select(device), kDeviceSelectionError,
+                                    "SetPlayoutDevice() unable to set the playout device");
 
   shared_.Check(device.InitSpeaker(), kNoSpeaker, "SetPlayoutDevice() cannot access speaker", kTraceWarning);
   bool is_stereo = false;
@@ -176,7 +175,7 @@ int ChEHardwareImpl::SwitchPlayoutDevice(const Select& select) {
   shared_.Check(device.SetStereoPlayout(is_stereo), kDeviceSelectionError,
                 "SetPlayoutDevice() failed to set stereo playout mode", kTraceWarning);
 
-  if (!was_playing) return 0;
+  if (!was_playing) return result;
   shared_.AddTrace(kTraceDebugInfo, "SetPlayoutDevice() playout is now being restored...");
   if (device.InitPlayout() != 0) {
     shared_.AddTrace(kTraceError, "SetPlayoutDevice() failed to initialize playout");
@@ -186,7 +185,7 @@ int ChEHardwareImpl::SwitchPlayoutDevice(const Select& select) {
     shared_.AddTrace(kTraceError, "SetPlayoutDevice() failed to start playout");
     return -1;
   }
-  return 0;
+  return result;
 }
 
 int ChEHardwareImpl::GetCurrentRecordingDevice(char* id) {

@@ -55,7 +55,11 @@ class TestDevice final : public AudioDeviceDummy {
   int32_t StartPlayout() override { return playing = true, 0; }
   int32_t StopPlayout() override { return playing = false, 0; }
   bool Playing() const override { return playing; }
-  int32_t StartRecording() override { return recording = true, ++recording_starts, 0; }
+  int32_t StartRecording() override {
+    recording = recording_result == 0;
+    ++recording_starts;
+    return recording_result;
+  }
   int32_t StopRecording() override { return recording = false, 0; }
   bool Recording() const override { return recording; }
   int32_t SetAGC(bool enable) override { return agc = enable, 0; }
@@ -76,6 +80,7 @@ class TestDevice final : public AudioDeviceDummy {
   }
 
   int32_t init_result = 0;
+  int32_t recording_result = 0;
   int32_t state = 0;
   int32_t state_value = 0;
   uint16_t playout_device = 99;

@@ -126,6 +126,12 @@ TEST_F(VoiceEngineTest, ChangesDevicesDuringTheCall) {
   EXPECT_EQ(engine_.device().recording_device, 3);
   EXPECT_TRUE(engine_.device().recording);
   EXPECT_EQ(engine_.device().recording_starts, 2);
+  EXPECT_EQ(engine_->hardware.SetRecordingDevice("unplugged", kStereoBoth), -1);
+  EXPECT_TRUE(engine_.device().recording);
+
+  base().StartPlayout();
+  EXPECT_EQ(engine_->hardware.SetPlayoutDevice("unplugged"), -1);
+  EXPECT_TRUE(engine_.device().playing);
 
   EXPECT_EQ(engine_->hardware.SetRecordingDevice(nullptr, kStereoBoth), -1);
   EXPECT_EQ(engine_.LastError(), kInvalidArgument);

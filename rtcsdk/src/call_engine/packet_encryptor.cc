@@ -1,5 +1,6 @@
 #include "call_engine/packet_encryptor.h"
 
+#include <cstring>
 #include <numeric>
 
 #include "common/clock.h"
@@ -30,11 +31,6 @@ std::span<const uint8_t> bytesOf(const std::string& text) {
 uint16_t sumOf(const std::string& text) {
   const auto bytes = bytesOf(text);
   return static_cast<uint16_t>(std::accumulate(bytes.begin(), bytes.end(), 0u));
-}
-
-void setPayload(LinkPacket& packet, const uint8_t* bytes, size_t size) {
-  packet.payload.assign(reinterpret_cast<const char*>(bytes), size);
-  packet.length = static_cast<uint32_t>(size);
 }
 
 }  // namespace
@@ -91,22 +87,24 @@ int PacketEncryptor::process(LinkPacket& packet, Path& encryption, HookCounters&
 bool PacketEncryptor::encrypt(LinkPacket& packet, Path& path) const {
   const size_t length = packet.payload.size();
   if (length + kHeaderSize + kBlockSize > kBufferSize) return false;
-  uint8_t* header = path.buffer.data();
+  const uint16_t sum = sumOf(packet.payload);
+  const size_t padded = (length + kBlockSize - 1) / kBlockSize * kBlockSize;
+  uint8_t* text = path.buffer.data();
+  std::memcpy(text, packet.payload.data(), length);
+  std::memset(text + length, 0, padded - length);
+
+  packet.payload.resize(kHeaderSize + padded);
+  packet.length = static_cast<uint32_t>(packet.payload.size());
+  auto* header = reinterpret_cast<uint8_t*>(packet.payload.data());
   writeBig(header, serverSeconds(packet.createTimeMs), 4);
   writeBig(header + 4, packet.seq, 2);
   writeBig(header + 6, static_cast<uint32_t>(length), 2);
-  writeBig(header + 8, sumOf(packet.payload), 2);
-
-  const size_t padded = (length + kBlockSize - 1) / kBlockSize * kBlockSize;
-  packet.payload.resize(padded);
-  const size_t written = path.cipher.process(bytesOf(packet.payload), header + kHeaderSize);
-  if (written != padded || !written) {
-    log(kLogError, "packet encrypt error: roundup_length/encrypt_length: %d/%d", static_cast<int>(padded),
-        static_cast<int>(written));
-    return false;
-  }
-  setPayload(packet, header, kHeaderSize + padded);
-  return true;
+  writeBig(header + 8, sum, 2);
+  const size_t written = path.cipher.process({text, padded}, header + kHeaderSize);
+  if (written == padded && written) return true;
+  log(kLogError, "packet encrypt error: roundup_length/encrypt_length: %d/%d", static_cast<int>(padded),
+      static_cast<int>(written));
+  return false;
 }
 
 bool PacketEncryptor::decrypt(LinkPacket& packet, Path& path) {
@@ -140,7 +138,8 @@ bool PacketEncryptor::decrypt(LinkPacket& packet, Path& path) {
     return false;
   }
   const int receivedSize = static_cast<int>(received.size());
-  setPayload(packet, path.buffer.data(), length);
+  packet.payload.assign(reinterpret_cast<const char*>(path.buffer.data()), length);
+  packet.length = length;
   const uint16_t actualSum = sumOf(packet.payload);
   if (actualSum == sum) return true;
   if (reportFailure(packet)) {

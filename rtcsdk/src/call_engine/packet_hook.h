@@ -19,7 +19,8 @@ struct HookCounters {
   void count(bool ok, uint64_t sinceMs) {
     if (ok) {
       processed.fetch_add(1, std::memory_order_relaxed);
-      totalMs.fetch_add(static_cast<uint32_t>(steadyMs() - sinceMs), std::memory_order_relaxed);
+      const auto ms = static_cast<uint32_t>(steadyMs() - sinceMs);
+      if (ms) totalMs.fetch_add(ms, std::memory_order_relaxed);
     } else {
       failed.fetch_add(1, std::memory_order_relaxed);
     }

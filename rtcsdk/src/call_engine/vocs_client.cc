@@ -374,7 +374,7 @@ void VocsClient::onChannelAnswer(const Answer& answer, std::vector<VosEntry> ser
   const int elapsedMs = static_cast<int>(now - m_context.session().joinTimeMs);
   const auto serverTs = static_cast<unsigned long long>(answer.serverTs);
   if (responder.address.family() == AF_INET6) {
-    m_context.engineContext().networkMonitor().learnNat64Prefix(responder.address.addressText());
+    m_context.engineContext().networkMonitor().learnNat64PrefixOnce(responder.address.addressText());
   }
 
   VocsResult result;

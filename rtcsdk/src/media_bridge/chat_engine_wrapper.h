@@ -115,6 +115,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   int initVideo();
   void makeVideoEngine();
   int enableVideo();
+  bool isVideoWanted() const;
   int startLocalVideo();
   int startCapture();
   int beginCapture();

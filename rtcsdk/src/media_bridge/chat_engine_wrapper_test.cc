@@ -419,13 +419,18 @@ struct VideoBridgeTest : ChatEngineWrapperTest {
 
 TEST_F(VideoBridgeTest, TheCameraRunsWithTheCall) {
   settings().video.codec.set("e264");
-  EXPECT_CALL(video, setCodec(7)).Times(2);
+  EXPECT_CALL(video, setCodec(7)).Times(3);
   EXPECT_CALL(video, setCodecResolution(640, 360)).Times(testing::AtLeast(1));
   EXPECT_CALL(video, setMaxVideoBitrate(400'000)).Times(testing::AtLeast(1));
   join();
   EXPECT_TRUE(isCapturing);
   EXPECT_THAT(told, Contains("che.video.local.adjust.frame_rate=15"));
   EXPECT_THAT(context.takeEvents(), ElementsAre("loaded", "started", "camera ready"));
+  set(R"({"rtc.video.capture": false})");
+  EXPECT_FALSE(isCapturing);
+  set(R"({"rtc.video.capture": true})");
+  EXPECT_TRUE(isCapturing);
+  context.takeEvents();
   call().leaveChannel();
   EXPECT_FALSE(isCapturing);
   EXPECT_THAT(context.takeEvents(), ElementsAre("video stopped"));

@@ -42,10 +42,11 @@ int ChatEngineWrapper::initVideo() {
 // The media engine may replace its voice engine meanwhile: nobody may use the old one.
 void ChatEngineWrapper::makeVideoEngine() {
   const bool hadWorker = std::exchange(m_audioWorker, nullptr) != nullptr;
-  if (m_chatEngine->initVideo()) {
+  const int error = m_chatEngine->initVideo();
+  registerAudioEngine();
+  if (error) {
     log(kLogError, "failed to initialize chat engine video engine");
   } else {
-    registerAudioEngine();
     m_videoEngine = m_chatEngine->getVideoEngine();
   }
   if (hadWorker) startWorker(m_audioWorker, "RtcAudioThread");
@@ -53,8 +54,11 @@ void ChatEngineWrapper::makeVideoEngine() {
 
 int ChatEngineWrapper::enableVideo() {
   if (initVideo()) return -kErrorFailed;
-  const bool isShown = m_context.state() == CallState::kCall || m_context.parameters().video.preview();
-  return isShown ? startLocalVideo() : 0;
+  return isVideoWanted() ? startLocalVideo() : 0;
+}
+
+bool ChatEngineWrapper::isVideoWanted() const {
+  return m_context.state() == CallState::kCall || m_context.parameters().video.preview();
 }
 
 int ChatEngineWrapper::startLocalVideo() {
@@ -124,7 +128,7 @@ void ChatEngineWrapper::onVideoCaptureChanged(bool enabled) {
   if (!m_videoEngine) return;
   log(kLogInfo, "[che] enable local video: %s", enabled ? "true" : "false");
   m_videoEngine->stopCapture();
-  if (enabled && m_context.state() == CallState::kCall) startLocalVideo();
+  if (enabled && isVideoWanted()) startLocalVideo();
 }
 
 // --- Profile and codec

@@ -11,12 +11,16 @@
 namespace vocta::rtc {
 namespace {
 
+constexpr uint32_t kNat64RetryMs = 1000;
+
 const NetworkMonitor* g_monitor = nullptr;
 
 }  // namespace
 
 NetworkMonitor::NetworkMonitor(NetworkEngine& engine, Environment environment)
-    : m_environment(std::move(environment)), m_provider(engine.eventBase()) {
+    : m_environment(std::move(environment)),
+      m_nat64RetryTimer(engine.createTimer([this] { lookUpNat64Prefix(); }, 0, false)),
+      m_provider(engine.eventBase()) {
   g_monitor = this;
   m_provider.startNotifications(m_environment.onSystemChange);
 }
@@ -43,6 +47,8 @@ bool NetworkMonitor::update(const NetworkInfo& info) {
       m_info.localIpv6.c_str(), m_info.gatewayIpv4.c_str(), m_info.gatewayIpv6.c_str(), m_info.subtype,
       m_info.level, m_info.ssid.c_str(), m_info.bssid.c_str(), m_info.rssi, m_info.asu);
   m_nat64Lookup.reset();
+  m_nat64RetryTimer->cancel();
+  m_hasNat64Failed = false;
   if (isIpv6Only) lookUpNat64Prefix();
   networkChanged.emit(ipv6OnlyChanged, oldType, m_info.type);
   return ipv6OnlyChanged;
@@ -78,8 +84,9 @@ void NetworkMonitor::onNat64Answer(const std::vector<std::string>& addresses) {
       std::ranges::any_of(addresses, [this](const std::string& text) { return learnNat64Prefix(text); });
   if (learned) {
     nat64PrefixLearned.emit();
-  } else {
-    lookUpNat64Prefix();
+  } else if (!m_nat64Prefix) {
+    // Again at once; but a network that has no such prefix isn't flooded with questions.
+    m_nat64RetryTimer->restart(std::exchange(m_hasNat64Failed, true) ? kNat64RetryMs : 0);
   }
 }
 

@@ -16,6 +16,7 @@
 namespace vocta::rtc {
 
 class NetworkEngine;
+class Timer;
 
 // The first 96 bits of the IPv6 addresses through which an IPv6-only network reaches IPv4 servers.
 using Nat64Prefix = std::array<uint8_t, 12>;
@@ -63,6 +64,8 @@ class NetworkMonitor {
 
   Environment m_environment;
   std::unique_ptr<DnsLookup> m_nat64Lookup;
+  std::unique_ptr<Timer> m_nat64RetryTimer;
+  bool m_hasNat64Failed = false;  // on this network
   NetworkInfo m_info;
   std::optional<Nat64Prefix> m_nat64Prefix;
   NetworkInfoProvider m_provider;

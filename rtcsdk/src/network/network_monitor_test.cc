@@ -66,6 +66,8 @@ TEST_F(NetworkMonitorTest, LearnsTheNat64PrefixOfAnIpv6OnlyNetwork) {
   // Failed lookups are repeated.
   ASSERT_TRUE(runUntil(m_engine, [&] { return m_dnsServer.questions.size() >= 2; }));
   EXPECT_EQ(NetworkMonitor::getNat64Prefix(), nullptr);
+  advance(m_engine, 5000, 10);
+  EXPECT_LE(m_dnsServer.questions.size(), 8u);
 
   m_dnsServer.hosts["directory.test"] = {"2001:db8:64:ff9b:1:2:10.1.2.3", "2001:db8:ffff::10.1.2.3"};
   ASSERT_TRUE(runUntil(m_engine, [&] { return m_learned == 1; }));

@@ -185,10 +185,14 @@ TEST_F(RecordingServiceClientTest, ReportsWhyItFailed) {
   EXPECT_THAT(context.takeEvents(), ElementsAre("api rtc.api.query_recording_service_status 10"));
 }
 
-TEST_F(RecordingServiceClientTest, WaitsForTheNameOfTheServer) {
+class RecordingServerNameTest : public RecordingServiceClientTest,
+                                public testing::WithParamInterface<int32_t> {};
+
+TEST_P(RecordingServerNameTest, IsResolvedOnEachNetwork) {
   FakeDnsServer dns(context->networkEngine(), "127.0.0.1");
   NetworkInfo network;
-  network.type = kNetworkLan;
+  network.type = GetParam();
+  network.bssid = "02:00:00:00:00:01";
   network.nameServers = {dns.address()};
   context->networkMonitor().update(network);
   join();
@@ -197,6 +201,8 @@ TEST_F(RecordingServiceClientTest, WaitsForTheNameOfTheServer) {
   EXPECT_EQ(nextEvent(), "api rtc.api.start_recording_service 0");
   EXPECT_EQ(requests.back(), "/vocta/recording/start/the%20room/7/k1");
 }
+
+INSTANTIATE_TEST_SUITE_P(Networks, RecordingServerNameTest, testing::Values(kNetworkLan, kNetworkWifi));
 
 }  // namespace
 }  // namespace vocta::rtc

@@ -87,7 +87,7 @@ inline constexpr Setting<bool> kStreamRawAudio{"streamRawAudio"};
 inline constexpr Setting<bool> kOverrideApm{"overrideAPM"};
 inline constexpr Setting<bool> kHwApm{"hwAPM"};
 inline constexpr Setting<bool> kAecOn{"aecOn", true};
-inline constexpr Setting<bool> kAgcOn{"agcOn"};
+inline constexpr Setting<bool> kAgcOn{"agcOn", true};
 inline constexpr Setting<bool> kNsOn{"nsOn"};
 inline constexpr Setting<int> kAecDelayOffset{"aecDelayOffset"};
 inline constexpr Setting<int> kAgcGain{"agcGain", 9};

@@ -12,6 +12,7 @@ namespace oqta {
 namespace {
 
 constexpr int kMaxHalfOrder = kMaxLpcOrder / 2;
+constexpr int kStabilisingRounds = 20;
 
 // Coefficients 0 to `half` of the palindrome prod(1 - 2 cos(w[2i]) z^-1 + z^-2).
 void MultiplyRoots(std::span<int64_t> p_Q20, const int32_t* doubled_cosines_Q20, int half) {
@@ -140,7 +141,7 @@ void OQTA_NLSF2A(std::span<int16_t> a_Q12, std::span<const int32_t> nlsf_Q15) {
 
 void OQTA_NLSF2A_stable(std::span<int16_t> a_Q12, std::span<const int32_t> nlsf_Q15) {
   OQTA_NLSF2A(a_Q12, nlsf_Q15);
-  for (int round = 0; round < 20; ++round) {
+  for (int round = 0; round < kStabilisingRounds; ++round) {
     if (OQTA_LPC_inverse_pred_gain(a_Q12) > 0) return;
     OQTA_bwexpander(a_Q12, 65536 - (10 + round) * round);
   }
@@ -148,7 +149,7 @@ void OQTA_NLSF2A_stable(std::span<int16_t> a_Q12, std::span<const int32_t> nlsf_
 }
 
 void OQTA_A2NLSF(std::span<int32_t> nlsf_Q15, std::span<int32_t> a_Q16) {
-  for (int round = 0; round < 30; ++round) {
+  for (int round = 0; round < kStabilisingRounds; ++round) {
     if (FindZeros(nlsf_Q15, SplitFilter(a_Q16))) return;
     OQTA_bwexpander_32(a_Q16, 65536 - (10 + round) * (round + 1));
   }
@@ -164,7 +165,7 @@ void OQTA_NLSF_stabilize(std::span<int32_t> nlsf_Q15, std::span<const int32_t> m
     return above - below - min_distance_Q15[gap];
   };
 
-  for (int round = 0; round < 20; ++round) {
+  for (int round = 0; round < kStabilisingRounds; ++round) {
     int closest = 0;
     for (int gap = 1; gap <= order; ++gap) {
       if (excess(gap) < excess(closest)) closest = gap;
@@ -248,7 +249,7 @@ int32_t OQTA_LPC_inverse_pred_gain(std::span<const int16_t> a_Q12) {
 int32_t OQTA_LPC_inverse_pred_gain_Q24(std::span<const int32_t> a_Q24) {
   constexpr int64_t kOne = 1 << 24;
   constexpr int64_t kMaxReflection = kOne - kOne / 8192;
-  constexpr int64_t kMinGain_Q30 = (1 << 30) / 10000;    // below that, rounding decides about stability
+  constexpr int64_t kMinGain_Q30 = 1 << 16;              // below that, rounding decides about stability
   constexpr int64_t kMaxCoefficient = int64_t{1} << 33;  // keeps the products below in 64 bits
 
   std::array<int64_t, kMaxLpcOrder> a;

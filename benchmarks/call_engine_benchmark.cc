@@ -1,0 +1,236 @@
+// What the engine thread needs for a channel's media, out and in, beside bare socket calls with datagrams of
+// the same size; and whether a packet costs more when more users are in the channel.
+//
+// Only the client's side is timed; the server's is the same for both. The packets go in bursts, as when the
+// thread is busy.
+
+#include <benchmark/benchmark.h>
+#include <event2/event.h>
+#include <time.h>
+#include <unistd.h>
+
+#include "call_engine/call_manager.h"
+#include "context/call_context.h"
+#include "context/join_channel_command.h"
+#include "p2p/peer_manager.h"
+#include "rtc/rtc_engine_event_handler.h"
+#include "rtc/rtc_engine_ex.h"
+
+namespace vocta::rtc {
+namespace {
+
+constexpr int kBurst = 50;
+constexpr uint32_t kFirstPeer = 2002;
+
+// Of this thread's processor time: other programs don't count.
+class Stopwatch {
+ public:
+  double seconds() const { return now() - m_start; }
+
+ private:
+  static double now() {
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return static_cast<double>(time.tv_sec) + time.tv_nsec * 1e-9;
+  }
+
+  const double m_start = now();
+};
+
+class Socket {
+ public:
+  Socket() : m_descriptor(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK, 0)) {
+    m_address = SocketAddress::fromText("127.0.0.1", 0);
+    bind(m_descriptor, m_address.data(), m_address.length());
+    socklen_t length = SocketAddress::capacity();
+    getsockname(m_descriptor, m_address.data(), &length);
+  }
+  ~Socket() { close(m_descriptor); }
+  Socket(const Socket&) = delete;
+  Socket& operator=(const Socket&) = delete;
+
+  const SocketAddress& address() const { return m_address; }
+  void send(const SocketAddress& to, std::span<const uint8_t> datagram) const {
+    sendto(m_descriptor, datagram.data(), datagram.size(), 0, to.data(), to.length());
+  }
+  // Empty when nothing waits; good until the next call.
+  std::span<const uint8_t> receive(SocketAddress& from) {
+    socklen_t length = SocketAddress::capacity();
+    const ssize_t size = recvfrom(m_descriptor, m_buffer, sizeof m_buffer, 0, from.data(), &length);
+    return {m_buffer, static_cast<size_t>(std::max<ssize_t>(size, 0))};
+  }
+
+ private:
+  const int m_descriptor;
+  SocketAddress m_address;
+  uint8_t m_buffer[2048];
+};
+
+VosAudioPacket voiceMessage(uint32_t uid, uint16_t seq, std::string_view payload) {
+  VosAudioPacket message;
+  message.uid = uid;
+  message.seq = seq;
+  message.senderClock = static_cast<uint16_t>(steadyMs());
+  message.payload = payload;
+  return message;
+}
+
+// Directory and media server of one client.
+class Server {
+ public:
+  uint16_t port() const { return m_socket.address().port(); }
+
+  // Answers what waits, but for media.
+  void serve() {
+    for (;;) {
+      const std::span<const uint8_t> datagram = m_socket.receive(m_client);
+      if (datagram.empty()) return;
+      Unpacker unpacker(datagram);
+      uint16_t service = 0, uri = 0;
+      unpacker.checkHeader(service, uri);
+      if (uri == VocsCreateChannelRequest::kMessageUri) {
+        VocsCreateChannelResponse answer;
+        answer.cid = 1;
+        answer.uid = 1001;
+        answer.servers.push_back({0, {127, 0, 0, 1}, port(), "ticket"});
+        send(answer);
+      } else if (uri == VosLoginRequest::kMessageUri) {
+        send(VosLoginResponse());
+      } else if (uri == VosPing1::kMessageUri) {
+        send(VosPing1Response());
+      }
+    }
+  }
+  void send(const Packet& message) {
+    Packer packer;
+    m_socket.send(m_client, message.pack(packer));
+  }
+
+ private:
+  Socket m_socket;
+  SocketAddress m_client;
+};
+
+// The call engine with everything but the media engine, in a joined call.
+class Client {
+ public:
+  explicit Client(Server& server) : m_server(server) {
+    auto owned = std::make_unique<CallContext>(m_context, "");
+    CallContext& call = *owned;
+    m_context.resetTaskContext(std::move(owned));
+    call.parameters().session.clientType.set(3);  // leaves without ceremony
+    call.parameters().network.vocsList.set({"127.0.0.1"});
+    call.parameters().network.vocsPort.set(server.port());
+    JoinChannelCommand request;
+    request.channelKey = "key";
+    request.channelName = "room";
+    call.joinChannel(request);
+    while (!call.isJoined()) {
+      m_server.serve();
+      runOnce();
+    }
+  }
+
+  void sendVoice(AudioLinkPacket& packet) {
+    packet.createTimeMs = steadyMs();
+    m_context.getTaskContext()->callManager()->sendAudioPacket(packet);
+  }
+  uint64_t receivedPackets() const { return m_context.networkEngine().traffic().rxPackets; }
+  void runOnce() { event_base_loop(m_context.networkEngine().eventBase(), EVLOOP_ONCE | EVLOOP_NONBLOCK); }
+
+ private:
+  static CallServices services() {
+    CallServices services;
+    services.callManager = [](CallContext& call) {
+      return std::make_unique<CallManager>(call, CallCompanions());
+    };
+    services.peerManager = [](CallContext& call) { return std::make_unique<PeerManager>(call); };
+    return services;
+  }
+
+  Server& m_server;
+  IRtcEngineEventHandler m_handler;
+  RtcContext m_context{nullptr, {.eventHandler = &m_handler, .appId = "0123456789abcdef"}, services()};
+};
+
+// Sends a burst of voice to the client, one packet of each user in turn, and tells how long it took to hear
+// it.
+class Channel {
+ public:
+  Channel(Server& server, Client& client, uint32_t users, size_t payloadSize)
+      : m_server(server), m_client(client), m_users(users), m_payload(payloadSize, 'v') {}
+
+  double speak() {
+    const uint64_t end = m_client.receivedPackets() + kBurst;
+    for (int i = 0; i < kBurst; ++i, ++m_sent) {
+      const uint32_t user = m_sent % m_users;
+      const auto seq = static_cast<uint16_t>(m_sent / m_users + 1000 * user);
+      m_server.send(voiceMessage(kFirstPeer + user, seq, m_payload));
+    }
+    const Stopwatch time;
+    while (m_client.receivedPackets() < end) m_client.runOnce();
+    return time.seconds();
+  }
+
+ private:
+  Server& m_server;
+  Client& m_client;
+  const uint32_t m_users;
+  const std::string m_payload;
+  uint32_t m_sent = 0;
+};
+
+void sockets(benchmark::State& state) {
+  Socket client, server;
+  SocketAddress from;
+  Packer packer;
+  const std::string payload(static_cast<size_t>(state.range(0)), 'v');
+  const std::span<const uint8_t> message = voiceMessage(kFirstPeer, 0, payload).pack(packer);
+  for (auto _ : state) {
+    const Stopwatch out;
+    for (int i = 0; i < kBurst; ++i) client.send(server.address(), message);
+    const double outSeconds = out.seconds();
+    while (!server.receive(from).empty()) {
+    }
+    for (int i = 0; i < kBurst; ++i) server.send(client.address(), message);
+    const Stopwatch in;
+    for (int i = 0; i < kBurst; ++i) client.receive(from);
+    state.SetIterationTime(outSeconds + in.seconds());
+  }
+  state.SetItemsProcessed(state.iterations() * kBurst * 2);
+}
+BENCHMARK(sockets)->ArgName("bytes")->Arg(73)->Arg(1000)->UseManualTime();
+
+void callEngine(benchmark::State& state) {
+  const auto payloadSize = static_cast<size_t>(state.range(0));
+  Server server;
+  Client client(server);
+  Channel channel(server, client, 1, payloadSize);
+  AudioLinkPacket voice;
+  voice.kind = 1;
+  voice.payload.assign(payloadSize, 'v');
+  for (auto _ : state) {
+    const Stopwatch out;
+    for (int i = 0; i < kBurst; ++i, ++voice.seq) client.sendVoice(voice);
+    const double outSeconds = out.seconds();
+    server.serve();
+    state.SetIterationTime(outSeconds + channel.speak());
+  }
+  state.SetItemsProcessed(state.iterations() * kBurst * 2);
+}
+BENCHMARK(callEngine)->ArgName("bytes")->Arg(73)->Arg(1000)->UseManualTime();
+
+void callEngineHears(benchmark::State& state) {
+  Server server;
+  Client client(server);
+  Channel channel(server, client, static_cast<uint32_t>(state.range(0)), 73);
+  for (auto _ : state) {
+    server.serve();
+    state.SetIterationTime(channel.speak());
+  }
+  state.SetItemsProcessed(state.iterations() * kBurst);
+}
+BENCHMARK(callEngineHears)->ArgName("users")->Arg(1)->Arg(10)->Arg(100)->Arg(1000)->UseManualTime();
+
+}  // namespace
+}  // namespace vocta::rtc
