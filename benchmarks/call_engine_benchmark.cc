@@ -21,6 +21,8 @@ namespace {
 
 constexpr int kBurst = 50;
 constexpr uint32_t kFirstPeer = 2002;
+// Fewer would use up their packet numbers within a second, and be taken for echoes of themselves.
+constexpr uint32_t kMinUsers = 10;
 
 // Of this thread's processor time: other programs don't count.
 class Stopwatch {
@@ -205,7 +207,7 @@ void callEngine(benchmark::State& state) {
   const auto payloadSize = static_cast<size_t>(state.range(0));
   Server server;
   Client client(server);
-  Channel channel(server, client, 1, payloadSize);
+  Channel channel(server, client, kMinUsers, payloadSize);
   AudioLinkPacket voice;
   voice.kind = 1;
   voice.payload.assign(payloadSize, 'v');
@@ -230,7 +232,7 @@ void callEngineHears(benchmark::State& state) {
   }
   state.SetItemsProcessed(state.iterations() * kBurst);
 }
-BENCHMARK(callEngineHears)->ArgName("users")->Arg(1)->Arg(10)->Arg(100)->Arg(1000)->UseManualTime();
+BENCHMARK(callEngineHears)->ArgName("users")->Arg(kMinUsers)->Arg(100)->Arg(1000)->UseManualTime();
 
 }  // namespace
 }  // namespace vocta::rtc

@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <cstdarg>
 #include <cstdio>
+#include <filesystem>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -208,6 +209,7 @@ bool talk(const Options& options) {
 
   const Sound heard = voice.heard();
   if (!options.folder.empty()) {
+    std::filesystem::create_directories(options.folder);
     writeWavFile(options.folder + (isFirst ? "/heard-by-first.wav" : "/heard-by-second.wav"), heard);
   }
   const std::chrono::duration<double, std::milli> headStart = voice.hearingSince() - otherSpeakingSince;

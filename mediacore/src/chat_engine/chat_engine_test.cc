@@ -113,12 +113,15 @@ TEST(EntriesTest, MakeACall) {
   EXPECT_EQ(build, 146);
 }
 
-TEST(EntriesTest, TellTheDeviceInUseAsItIsChosen) {
-  simulated_audio::plugIn({.name = "Speakers", .outputChannels = 2});
-  const std::string id = std::to_string(simulated_audio::plugIn({.name = "Headphones", .outputChannels = 2}));
+TEST(EntriesTest, KeepTheChosenDevice) {
+  simulated_audio::plugIn({.name = "Built-in", .inputChannels = 1, .outputChannels = 2});
+  const std::string id =
+      std::to_string(simulated_audio::plugIn({.name = "Headset", .inputChannels = 1, .outputChannels = 2}));
   const util::AutoPtr<IChatEngine> engine(createChatEngine(nullptr));
   ASSERT_EQ(engine->init(nullptr), 0);
   EXPECT_EQ(engine->setStringParameter("che.audio.set_playback_device", id.c_str()), 0);
+  ASSERT_EQ(engine->startCall(), 0);
+  EXPECT_EQ(engine->setBoolParameter("che.audio.restart", true), 0);
   util::AutoPtr<util::IString> answer;
   ASSERT_EQ(engine->getParameter("che.audio.get_playback_device", nullptr, answer), 0);
   EXPECT_EQ(answer->c_str(), '"' + id + '"');

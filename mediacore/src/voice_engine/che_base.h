@@ -128,7 +128,7 @@ class ChEBase {
   // Silences the loudspeaker; recordings keep the sound.
   virtual int SetMuteOutput(bool mute) = 0;
 
-  // The devices that the tests are to use, by id; null is the default one.
+  // The devices that calls and tests begin with, by id; null is the default one.
   virtual int NotifyPlayoutDevice(const char* id) = 0;
   virtual int NotifyRecordingDevice(const char* id) = 0;
 

@@ -6,13 +6,13 @@
 namespace VoctaRTC {
 int ChEBaseImpl::NotifyPlayoutDevice(const char* id) {
   std::scoped_lock hold(shared_.api_lock);
-  test_playout_device_ = id != nullptr ? id : "";
+  playout_device_ = id != nullptr ? id : "";
   return 0;
 }
 
 int ChEBaseImpl::NotifyRecordingDevice(const char* id) {
   std::scoped_lock hold(shared_.api_lock);
-  test_recording_device_ = id != nullptr ? id : "";
+  recording_device_ = id != nullptr ? id : "";
   return 0;
 }
 
@@ -28,9 +28,9 @@ int ChEBaseImpl::InitHWTest(bool playout) {
   constexpr DevicePurpose kTest{
       .caller = "ChEBaseImpl::InitADM()", .device = "testing", .level = kTraceDebugInfo};
   if (playout) {
-    InitSpeaker(kTest, test_playout_device_);
+    InitSpeaker(kTest, playout_device_);
   } else {
-    InitMicrophone(kTest, test_recording_device_);
+    InitMicrophone(kTest, recording_device_);
   }
   shared_.statistics.SetInitialized();
   return 0;

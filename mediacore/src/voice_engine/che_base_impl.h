@@ -167,8 +167,8 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>, public AudioTransport
   int playout_ms_ = 0;
 
   std::unique_ptr<ChEBaseTestImpl> test_transport_;
-  std::string test_playout_device_;
-  std::string test_recording_device_;
+  std::string playout_device_;  // by id; the default one when empty
+  std::string recording_device_;
 };
 
 }  // namespace VoctaRTC

@@ -58,8 +58,8 @@ bool ChEBaseImpl::InitDevice() {
     return false;
   }
   constexpr DevicePurpose kCall{.caller = "InitADM()", .device = "default", .level = kTraceError};
-  InitSpeaker(kCall, "");
-  InitMicrophone(kCall, "");
+  InitSpeaker(kCall, playout_device_);
+  InitMicrophone(kCall, recording_device_);
   InitStereo();
   return true;
 }
@@ -73,6 +73,7 @@ void ChEBaseImpl::InitSpeaker(const DevicePurpose& purpose, const std::string& i
       id.empty() ? device.SetPlayoutDevice(kDefaultDevice) : device.SetPlayoutDevice(id.c_str());
   shared_.Check(selected, kDeviceModuleError,
                 caller + " failed to set the " + purpose.device + " output device", kTraceDebugInfo);
+  if (selected != 0 && !id.empty()) device.SetPlayoutDevice(kDefaultDevice);  // the chosen one is gone
   bool available = false;
   if (shared_.Check(device.SpeakerIsAvailable(&available), kNoSpeaker,
                     caller + " failed to check speaker availability, trying to initialize speaker anyway",
@@ -91,6 +92,7 @@ void ChEBaseImpl::InitMicrophone(const DevicePurpose& purpose, const std::string
       id.empty() ? device.SetRecordingDevice(kDefaultDevice) : device.SetRecordingDevice(id.c_str());
   shared_.Check(selected, kDeviceSelectionError,
                 caller + " failed to set the " + purpose.device + " input device", kTraceDebugInfo);
+  if (selected != 0 && !id.empty()) device.SetRecordingDevice(kDefaultDevice);
   bool available = false;
   if (shared_.Check(
           device.MicrophoneIsAvailable(&available), kNoMicrophone,

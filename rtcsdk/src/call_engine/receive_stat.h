@@ -4,10 +4,10 @@
 #include <cassert>
 #include <cstdint>
 #include <iterator>
-#include <map>
 #include <optional>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "common/log.h"
@@ -44,8 +44,9 @@ class BasicReceiveStat {
       log(kLogDebug, "[warn] drop seq %u. reason: seqPackets.size() %u > %u.", seq, unsigned(m_bySeq.size()),
           kMaxPackets);
       reset();
-    } else if (m_bySeq.try_emplace(seq, Received{seq, senderMs, payloadSize, receiveMs}).second) {
-      m_byTime.emplace(receiveMs, seq);
+    } else if (const auto place = firstFrom(seq); place == m_bySeq.end() || place->seq != seq) {
+      m_bySeq.insert(place, {seq, senderMs, payloadSize, receiveMs});
+      m_byTime.insert(std::ranges::upper_bound(m_byTime, receiveMs, {}, &Arrival::first), {receiveMs, seq});
     }
   }
 
@@ -66,12 +67,12 @@ class BasicReceiveStat {
       reset();
       return std::nullopt;
     }
-    const auto first = m_byTime.lower_bound(m_baseMs);
+    const auto first = firstSince(m_baseMs);
     if (first == m_byTime.end()) {
       return cancel("rtsPacket.lower_bound(%llu) is null. rtsPackets.size() %u", longlong(m_baseMs),
                     unsigned(m_byTime.size()));
     }
-    auto last = m_byTime.lower_bound(nowMs - m_deferMs);
+    auto last = firstSince(nowMs - m_deferMs);
     if (last == m_byTime.end()) last = std::prev(last);
     if (last->first < first->first + kMinDurationMs) {
       return cancel("(rtsBegin - rtsEnd) = (%llu - %llu) = %llu < %u", longlong(last->first),
@@ -104,7 +105,7 @@ class BasicReceiveStat {
   }
 
   void reset() {
-    const Seq lowestSeq = m_bySeq.empty() ? m_baseSeq : m_bySeq.begin()->first;
+    const Seq lowestSeq = m_bySeq.empty() ? m_baseSeq : m_bySeq.front().seq;
     log(kLogDebug, "[warn] Receive Stat is to reset. Before: %d %llu %u %u %u %u", m_started,
         longlong(m_baseMs), m_baseSeq, lowestSeq, unsigned(m_bySeq.size()), unsigned(m_byTime.size()));
     m_bySeq.clear();
@@ -129,6 +130,12 @@ class BasicReceiveStat {
     uint64_t receiveMs;
   };
 
+  using Arrival = std::pair<uint64_t, Seq>;  // when, and which packet
+
+  auto firstFrom(Seq seq) { return std::ranges::lower_bound(m_bySeq, seq, {}, &Received::seq); }
+  auto firstBehind(Seq seq) { return std::ranges::upper_bound(m_bySeq, seq, {}, &Received::seq); }
+  auto firstSince(uint64_t ms) { return std::ranges::lower_bound(m_byTime, ms, {}, &Arrival::first); }
+
   static unsigned long long longlong(uint64_t value) { return value; }
 
   static bool isBefore(Seq a, Seq b) {
@@ -146,18 +153,18 @@ class BasicReceiveStat {
   std::vector<Received> takeWindow(Seq startSeq, Seq distance) {
     std::vector<Received> packets;
     const auto take = [&](auto from, auto to) {
-      for (auto packet = from; packet != to; ++packet) packets.push_back(packet->second);
+      packets.insert(packets.end(), from, to);
       m_bySeq.erase(from, to);
     };
     const Seq endSeq = startSeq + distance;
     if (startSeq <= endSeq) {
-      take(m_bySeq.lower_bound(startSeq), m_bySeq.upper_bound(endSeq));
+      take(firstFrom(startSeq), firstBehind(endSeq));
     } else {
-      take(m_bySeq.lower_bound(startSeq), m_bySeq.end());
-      take(m_bySeq.begin(), m_bySeq.upper_bound(endSeq));
+      take(firstFrom(startSeq), m_bySeq.end());
+      take(m_bySeq.begin(), firstBehind(endSeq));
     }
-    std::erase_if(m_byTime, [&](const auto& received) {
-      return static_cast<Seq>(received.second - startSeq) <= distance;
+    std::erase_if(m_byTime, [&](const Arrival& arrival) {
+      return static_cast<Seq>(arrival.second - startSeq) <= distance;
     });
     return packets;
   }
@@ -216,8 +223,9 @@ class BasicReceiveStat {
   bool m_started = false;
   uint64_t m_baseMs = 0;  // packets received before no longer count
   Seq m_baseSeq = 0;      // the last of the window before
-  std::map<Seq, Received> m_bySeq;
-  std::multimap<uint64_t, Seq> m_byTime;
+  // Both in order. Nearly every packet comes behind the last.
+  std::vector<Received> m_bySeq;
+  std::vector<Arrival> m_byTime;
 };
 
 using ReceiveStat = BasicReceiveStat<uint16_t>;

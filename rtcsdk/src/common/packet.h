@@ -120,7 +120,7 @@ class Packer {
   }
 
  private:
-  static constexpr size_t kInlineSize = 1024;
+  static constexpr size_t kInlineSize = 1500;  // whatever fits a datagram
 
   void putCount(size_t count) {
     if (count > UINT16_MAX) m_failed = true;

@@ -49,7 +49,7 @@ void HttpFlvDecoder::reset() {
   m_stream = nullptr;
   m_next = kFileHeader;
   m_videoFrames = 0;
-  m_audioFrames = 0;
+  m_audioPackets = 0;
   m_units.clear();
 }
 
@@ -201,24 +201,33 @@ void HttpFlvDecoder::sendFrame(bool isKeyFrame) {
 // --- Audio
 
 void HttpFlvDecoder::takeAudio(std::span<const uint8_t> data) {
-  constexpr std::string_view kVoicePacketHeader = "\x30\x30\x10";  // of a packet with one frame
-  constexpr uint8_t kAacPayload = 77;
-  constexpr uint32_t kTimestampStep = 960;
   if (data.size() < kAudioHeaderSize || data[0] >> 4 != kAac) {
     log(kLogError, "[HTTP-FLV] audio data is not aac");
     return;
   }
+  sendAudio(data.subspan(kAudioHeaderSize));
+  // A packet stands for 960 samples, but a frame has 1024: every 16th packet goes without one, as speakers
+  // send them.
+  constexpr uint32_t kPeriod = 16;
+  if (m_audioPackets % kPeriod == kPeriod - 1) sendAudio({});
+  log(kLogDebug, "[HTTP_FLV] flv: audio data");
+}
+
+void HttpFlvDecoder::sendAudio(std::span<const uint8_t> frame) {
+  constexpr std::string_view kVoicePacketHeader = "\x30\x30\x10";  // of a packet with one frame
+  constexpr uint8_t kAacPayload = 77;
+  constexpr uint32_t kTimestampStep = 960;
   AudioLinkPacket packet;
   packet.uid = kStreamUid;
-  packet.timestamp = m_audioFrames * kTimestampStep;
+  packet.seq = static_cast<uint16_t>(m_audioPackets);
+  packet.timestamp = m_audioPackets * kTimestampStep;
   packet.payloadType = kAacPayload;
   packet.payload = kVoicePacketHeader;
-  packet.payload.append(data.begin() + kAudioHeaderSize, data.end());
+  packet.payload.append(frame.begin(), frame.end());
   packet.length = static_cast<uint32_t>(packet.payload.size());
 
-  if (!m_audioFrames++) delayPlayout();
+  if (!m_audioPackets++) delayPlayout();
   if (MediaEngineControl* engine = m_context.mediaEngine()) engine->onAudioPacket(packet);
-  log(kLogDebug, "[HTTP_FLV] flv: audio data");
 }
 
 // Streams arrive in bursts.

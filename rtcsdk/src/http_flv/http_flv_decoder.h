@@ -45,13 +45,14 @@ class HttpFlvDecoder {
   void collectUnits(std::span<const uint8_t> data);
   void collectUnit(std::span<const uint8_t> unit);
   void sendFrame(bool isKeyFrame);
+  void sendAudio(std::span<const uint8_t> frame);
   void delayPlayout();
 
   CallContext& m_context;
   std::vector<uint8_t>* m_stream = nullptr;
   ItemKind m_next = kFileHeader;
   uint16_t m_videoFrames = 0;
-  uint32_t m_audioFrames = 0;
+  uint32_t m_audioPackets = 0;
   // The next frame as an Annex B byte stream; between frames, the parameter sets that go before it.
   std::string m_units;
 };

@@ -133,6 +133,18 @@ TEST_F(HttpFlvDecoderTest, MakesMediaPacketsOfUser1) {
   EXPECT_THAT(received.playoutDelays, ElementsAre(2000, 2000));
 }
 
+// Else the player would fall behind by 2 ms with each frame.
+TEST_F(HttpFlvDecoderTest, PacketsOfSoundLastAsLongAsTheirFrames) {
+  decode(kFileHeader);
+  for (int i = 0; i < 30; ++i) decode(audio("\xaf\x01sound"));
+  ASSERT_THAT(received.audio, SizeIs(32));
+  for (uint32_t i = 0; i < 32; ++i) {
+    EXPECT_EQ(received.audio[i].payload, i % 16 == 15 ? "\x30\x30\x10" : "\x30\x30\x10sound");
+    EXPECT_EQ(received.audio[i].timestamp, i * 960);
+    EXPECT_EQ(received.audio[i].seq, i);
+  }
+}
+
 TEST_F(HttpFlvDecoderTest, StreamsMayBeCutAnywhere) {
   for (const char byte :
        kFileHeader + parameterSets("s", "p") + video(1, unit("\x65key")) + audio("\xaf\x01one")) {

@@ -71,16 +71,27 @@ int udp_server::set_socket_buffer_size(int bytes) {
   return 0;
 }
 
+// A datagram's callback may close, open or delete the server: its callback is another then, or gone.
 void udp_server::receive() {
+  constexpr int kMaxDatagrams = 32;  // then others have their turn
+  const std::weak_ptr<const PacketCallback> opened = m_onPacket;
+  for (int i = 0; i < kMaxDatagrams && receiveOne(); ++i) {
+    if (opened.expired() || !m_socket) return;
+  }
+}
+
+// False when nothing waits, or nothing can be received any more.
+bool udp_server::receiveOne() {
   SocketAddress sender;
   socklen_t length = SocketAddress::capacity();
   const ssize_t size =
       recvfrom(m_socket->descriptor(), m_buffer.data(), m_buffer.size(), 0, sender.data(), &length);
   if (size >= 0) {
     onDatagram(sender, std::span(m_buffer.data(), static_cast<size_t>(size)));
-  } else if (errno != EAGAIN && errno != EINTR) {  // else a datagram with a bad checksum woke us
-    onReceiveError(errno);
+    return true;
   }
+  if (errno != EAGAIN && errno != EINTR) onReceiveError(errno);
+  return false;
 }
 
 void udp_server::onReceiveError(int error) {

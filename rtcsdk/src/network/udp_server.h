@@ -46,6 +46,7 @@ class udp_server {
 
  private:
   void receive();
+  bool receiveOne();
   void onReceiveError(int error);
   void onDatagram(const SocketAddress& sender, std::span<const uint8_t> datagram);
 

@@ -10,6 +10,7 @@
 
 #include "codecs/oqta/decoder.h"
 #include "codecs/oqta/encoder.h"
+#include "codecs/oqta/fixed_point.h"
 #include "codecs/oqta/sdk.h"
 #include "codecs/oqta/test_speech.h"
 
@@ -62,6 +63,14 @@ double Level(std::span<const int16_t> samples) {
   return std::sqrt(sum / samples.size());
 }
 
+// Whether the last frame came out as the encoder meant it, to the bit.
+bool Agree(const Encoder& encoder, const Decoder& decoder) {
+  const int length = encoder.state->frame_length;
+  const auto& meant = encoder.state->quantiser.output;
+  return decoder.state->frame_length == length &&
+         std::equal(meant.begin(), meant.begin() + length, decoder.state->output.begin());
+}
+
 struct Setting {
   int rate, max_rate, bit_rate, complexity, warping;
 };
@@ -83,11 +92,7 @@ TEST_P(CoreCodec, DecoderRebuildsExactlyWhatTheEncoderMeant) {
     bytes += packet.size();
     heard = std::max(heard, Level(decoder.Decode(packet)));
     ASSERT_EQ(decoder.result, 0);
-    const int frame_length = encoder.state->frame_length;
-    ASSERT_EQ(decoder.state->frame_length, frame_length);
-    ASSERT_TRUE(std::equal(decoder.state->output.begin(), decoder.state->output.begin() + frame_length,
-                           encoder.state->quantiser.output.begin()))
-        << "at " << start;
+    ASSERT_TRUE(Agree(encoder, decoder)) << "at " << start;
   }
   EXPECT_LT(bytes * 8 / 4, 1.15 * setting.bit_rate);
   EXPECT_GT(bytes * 8 / 4, 0.6 * setting.bit_rate);
@@ -101,6 +106,32 @@ INSTANTIATE_TEST_SUITE_P(
                     Setting{16000, 16000, 16400, 0, 1}, Setting{16000, 16000, 16400, 1, 0},
                     Setting{16000, 16000, 16400, 2, 0}, Setting{24000, 24000, 30000, 2, 0},
                     Setting{48000, 16000, 20000, 2, 0}, Setting{44100, 16000, 20000, 1, 0}));
+
+TEST(CoreEncoder, IsUnderstoodWhateverItHears) {
+  // Silence, tones, noise and clicks from faint to clipped, while the complexity changes.
+  Encoder encoder({16000, 16000, 320, 18000, 0, 0, 1, 0, 0});
+  Decoder decoder(16000);
+  std::mt19937 random(9);
+  std::vector<int16_t> frame(320);
+  double phase = 0;
+  for (int i = 0; i < 500; ++i) {
+    if (i % 10 == 0) encoder.control.complexity = static_cast<int>(random() % 3);
+    for (auto sample = frame.begin(); sample != frame.end();) {
+      const double level = std::pow(10, random() % 50 / 10.0);
+      const double step = random() % 314 / 100.0;
+      const uint32_t kind = random() % 4;
+      for (int n = 0; n < 80; ++n) {
+        phase += step;
+        const double noise = random() % 2001 / 1000.0 - 1;
+        const double sound[] = {0, std::sin(phase), noise, n == 40 ? 1.0 : 0.0};
+        *sample++ = saturate16(static_cast<int64_t>(level * sound[kind]));
+      }
+    }
+    decoder.Decode(encoder.Encode(frame));
+    ASSERT_EQ(decoder.result, 0) << "frame " << i;
+    ASSERT_TRUE(Agree(encoder, decoder)) << "frame " << i;
+  }
+}
 
 TEST(CoreEncoder, KeepsTonesPure) {
   for (const int complexity : {0, 1, 2}) {

@@ -29,11 +29,10 @@ RelativeGains RelativeGainsOf(const FrameControl& control) {
       std::max(1, std::min(0x1FFFFFF, *std::min_element(control.gains_Q16.begin(), control.gains_Q16.end())));
   RelativeGains result;
   for (int k = 0; k < kSubframes; ++k) {
-    // A subframe at the lowest gain itself is just short of 1, which 16 bits can't hold.
-    const int32_t ratio_Q14 = SKP_DIV32_varQ(lowest, std::max(control.gains_Q16[k], 1), 14);
-    result.inverse_Q16[k] = std::max(std::min(ratio_Q14 << 2, 65535), 363);
-    result.weights_Q15[k] =
-        static_cast<int32_t>((int64_t{result.inverse_Q16[k]} * result.inverse_Q16[k]) >> 17);
+    // At most 1/4, so that what's scaled with it has headroom.
+    const int32_t inverse = std::max(SKP_DIV32_varQ(lowest, std::max(control.gains_Q16[k], 1), 14), 363);
+    result.inverse_Q16[k] = inverse;
+    result.weights_Q15[k] = mulwb(inverse, inverse) >> 1;
   }
   return result;
 }
@@ -124,7 +123,7 @@ PredictionTargets OQTA_find_prediction_targets(EncoderState& encoder, FrameContr
     for (int k = 0; k < kSubframes; ++k) {
       const int16_t* x = frame + k * subframe_length - order;
       out = std::transform(x, x + order + subframe_length, out, [&](int16_t sample) {
-        return static_cast<int16_t>((int64_t{gains.inverse_Q16[k]} * sample) >> 16);
+        return static_cast<int16_t>(mulwb(gains.inverse_Q16[k], sample));
       });
     }
   }

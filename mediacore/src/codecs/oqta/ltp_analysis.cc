@@ -221,7 +221,7 @@ void OQTA_LTP_analysis_filter_FIX(int16_t* output, const int16_t* frame, const L
       int64_t predicted_Q14 = 0;
       for (int j = 0; j < kLtpOrder; ++j) predicted_Q14 += taps_Q14[k][j] * lagged[n - j];
       const int16_t left = saturate16(x[n] - rshift_round64(predicted_Q14, 14));
-      *output++ = static_cast<int16_t>((int64_t{inverse_gains_Q16[k]} * left) >> 16);
+      *output++ = static_cast<int16_t>(mulwb(inverse_gains_Q16[k], left));
     }
   }
 }
