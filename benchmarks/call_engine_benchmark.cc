@@ -84,8 +84,9 @@ class Server {
 
   // Answers what waits, but for media.
   void serve() {
+    SocketAddress client;
     for (;;) {
-      const std::span<const uint8_t> datagram = m_socket.receive(m_client);
+      const std::span<const uint8_t> datagram = m_socket.receive(client);
       if (datagram.empty()) return;
       Unpacker unpacker(datagram);
       uint16_t service = 0, uri = 0;
@@ -95,22 +96,25 @@ class Server {
         answer.cid = 1;
         answer.uid = 1001;
         answer.servers.push_back({0, {127, 0, 0, 1}, port(), "ticket"});
-        send(answer);
+        send(client, answer);
       } else if (uri == VosLoginRequest::kMessageUri) {
-        send(VosLoginResponse());
+        m_link = client;
+        send(client, VosLoginResponse());
       } else if (uri == VosPing1::kMessageUri) {
-        send(VosPing1Response());
+        send(client, VosPing1Response());
       }
     }
   }
-  void send(const Packet& message) {
-    Packer packer;
-    m_socket.send(m_client, message.pack(packer));
-  }
+  void relay(const Packet& media) { send(m_link, media); }
 
  private:
+  void send(const SocketAddress& to, const Packet& message) {
+    Packer packer;
+    m_socket.send(to, message.pack(packer));
+  }
+
   Socket m_socket;
-  SocketAddress m_client;
+  SocketAddress m_link;
 };
 
 // The call engine with everything but the media engine, in a joined call.
@@ -167,7 +171,7 @@ class Channel {
     for (int i = 0; i < kBurst; ++i, ++m_sent) {
       const uint32_t user = m_sent % m_users;
       const auto seq = static_cast<uint16_t>(m_sent / m_users + 1000 * user);
-      m_server.send(voiceMessage(kFirstPeer + user, seq, m_payload));
+      m_server.relay(voiceMessage(kFirstPeer + user, seq, m_payload));
     }
     const Stopwatch time;
     while (m_client.receivedPackets() < end) m_client.runOnce();

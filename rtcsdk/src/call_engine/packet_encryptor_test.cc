@@ -100,9 +100,12 @@ TEST_F(PacketEncryptorTest, EveryLengthThatFitsComesBack) {
   for (const auto& [length, encrypted] : lengths) {
     const std::string payload(length, 'v');
     AudioLinkPacket packet = voice(payload);
+    packet.payload.reserve(length + kMaxEncryptionGrowth);
+    const char* const place = packet.payload.data();
     EXPECT_EQ(encryptor->processAudio(packet) == 0, encrypted > 0) << length;
     if (!encrypted) continue;
     EXPECT_EQ(packet.payload.size(), encrypted);
+    EXPECT_EQ(packet.payload.data(), place);
     AudioLinkPacket heard = received(packet);
     EXPECT_EQ(encryptor->processAudio(heard), 0) << length;
     EXPECT_EQ(heard.payload, payload);

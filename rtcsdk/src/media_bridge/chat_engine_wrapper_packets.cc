@@ -17,6 +17,14 @@ enum CounterSlot : size_t { kAudioGapSlot = 24, kVideoGapSlot = 25 };
 
 std::string bytes(const void* data, size_t length) { return {static_cast<const char*>(data), length}; }
 
+// With room for the encryption, which must not move the payload.
+std::string payloadOf(const void* data, size_t length) {
+  std::string payload;
+  payload.reserve(length + kMaxEncryptionGrowth);
+  payload.append(static_cast<const char*>(data), length);
+  return payload;
+}
+
 // From here on the receivers reckon how long the packet was on its way.
 void stamp(LinkPacket& packet) {
   packet.createTimeMs = steadyMs();
@@ -73,7 +81,7 @@ int ChatEngineWrapper::sendPacket(const void* payload, uint16_t length, uint32_t
   packet->seq = sequence;
   packet->createTimeMs = now;
   packet->length = length;
-  packet->payload = bytes(payload, length);
+  packet->payload = payloadOf(payload, length);
   packet->timestamp = timestamp;
   packet->kind = static_cast<uint8_t>(kind);
   packet->payloadType = static_cast<uint8_t>(payloadType);
@@ -95,7 +103,7 @@ int ChatEngineWrapper::sendVideoPacket(const PacketInfo& info) {
   const auto packet = std::make_shared<VideoLinkPacket>();
   packet->seq = m_videoSequence++;
   packet->createTimeMs = now;
-  packet->payload = bytes(info.data, info.length);
+  packet->payload = payloadOf(info.data, info.length);
   packet->frameTimestamp = info.frameTimestamp & 0xffffff;
   packet->frameKind = static_cast<uint8_t>(info.frameKind);
   packet->streamType = static_cast<uint8_t>(info.streamType);

@@ -110,7 +110,8 @@ TEST_F(UdpServerTest, CallbackMayDeleteTheServer) {
     seen = held;
   }));
   const uint8_t datagram[6] = {6};
-  m_sender.send_buffer(address(*server), datagram);
+  const SocketAddress to = address(*server);
+  for (int i = 0; i < 2; ++i) m_sender.send_buffer(to, datagram);  // the second finds nobody
   EXPECT_TRUE(runUntil(m_engine, [&] { return !seen.empty(); }));
   EXPECT_EQ(seen, held);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 
@@ -7,6 +8,8 @@
 namespace vocta::rtc {
 
 constexpr int kNoLink = -1;
+// What encryption adds to a payload, at most.
+constexpr size_t kMaxEncryptionGrowth = 25;
 
 struct LinkPacket {
   uint32_t uid = 0;  // the sender; 0 for packets made here

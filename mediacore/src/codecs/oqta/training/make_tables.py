@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Makes tables.cc. Needs numpy, ffmpeg, clang and the packages named in speech.py; takes half an hour.
+"""Makes tables.cc. Needs numpy, ffmpeg, clang and the packages named in speech.py; takes ten minutes.
 
   make_tables.py WORK_FOLDER
 
@@ -23,17 +23,18 @@ from model import LSF_STAGES, first_model
 from write_tables import write_tables
 
 CODEC = Path(__file__).resolve().parent.parent
+TABLES = CODEC / 'tables.cc'
 SOURCES = CODEC.parent.parent
 ROUNDS = 3
 # Rates in kHz and bit/s that the encoder is watched at.
 OPERATING_POINTS = [(8, 8500), (8, 11000), (12, 13000), (16, 13000), (16, 16400), (16, 20000), (16, 25000)]
 
 
-def build_collector(work):
-    sources = [str(p) for p in CODEC.glob('*.cc') if not p.stem.endswith(('_test', '_fuzz'))]
+def build_collector(work, tables):
+    sources = [str(p) for p in CODEC.glob('*.cc') if p != TABLES and not p.stem.endswith(('_test', '_fuzz'))]
     program = work / 'oqta_collect'
-    subprocess.run(['clang++', '-std=c++20', '-O2', f'-I{SOURCES}', *sorted(sources), str(CODEC / 'training/collect.cc'),
-                    '-lspeex', '-o', str(program)], check=True)
+    subprocess.run(['clang++', '-std=c++20', '-O2', f'-I{SOURCES}', *sorted(sources), str(tables),
+                    str(CODEC / 'training/collect.cc'), '-lspeex', '-o', str(program)], check=True)
     return program
 
 
@@ -87,17 +88,24 @@ def measure_rates(work, program):
     return rates
 
 
+def install(tables):
+    """In one step, so that the codec compiles at every moment."""
+    fresh = TABLES.with_suffix('.new')
+    with open(tables) as source, open(fresh, 'w') as target:
+        subprocess.run(['clang-format', f'--assume-filename={TABLES}'], check=True, stdin=source, stdout=target)
+    fresh.replace(TABLES)
+
+
 def main():
     work = Path(sys.argv[1]).resolve()
     work.mkdir(parents=True, exist_ok=True)
-    tables = CODEC / 'tables.cc'
+    tables = work / 'tables.cc'
     speech.prepare(work / 'speech')
     model = first_model()
 
     def save():
         write_tables(model, tables)
-        subprocess.run(['clang-format', '-i', str(tables)], check=True)
-        return build_collector(work)
+        return build_collector(work, tables)
 
     program = save()
     run_all([(program, 'highband', path, path.with_suffix('')) for path in speakers_at(work, 32)])
@@ -125,7 +133,8 @@ def main():
         program = save()
     model['rates'] = measure_rates(work, program)
     print({name: np.round(rates).astype(int).tolist() for name, rates in model['rates'].items()})
-    save()
+    write_tables(model, tables)
+    install(tables)
 
 
 if __name__ == '__main__':

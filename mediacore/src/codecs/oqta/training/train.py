@@ -8,6 +8,7 @@ from model import LSF_STAGES, LTP_SIZES, MAX_PULSES, PULSE_LIMITS, RATE_LEVELS, 
 SEED = 20
 SURVIVORS = 6
 MAX_VECTORS = 40000
+HIGHBAND_RANGE = (2874, 31175)  # of the frequencies in that codebook
 # What a bit costs in weighted squared error (Q20): the encoder's weights at a usual speech activity.
 LSF_BIT_COST = {'CB0': 45 * 32, 'CB1': 75 * 32}
 LTP_BIT_COST = 5 / 256
@@ -294,9 +295,17 @@ def count_pulses(model, frames):
         model['signs'][:, s] = signs + 200
 
 
+def draw_into_range(vectors):
+    """Towards even spacing, as far as each needs: its order stays and no resonance gets sharper."""
+    even = np.arange(1, 9) * 32768 / 9
+    excess = np.clip(vectors, *HIGHBAND_RANGE) - vectors
+    share = np.divide(excess, even - vectors, out=np.zeros_like(excess), where=excess != 0).max(1, keepdims=True)
+    return vectors + share * (even - vectors)
+
+
 def train_highband(rows):
     random = np.random.default_rng(SEED)
     rows = sample(rows.astype(float), MAX_VECTORS, random)
     vectors, _ = cluster(rows, np.ones_like(rows), 254, 0, random)
     print(f'high band: {len(rows)} vectors, {errors(rows, np.ones_like(rows), vectors).min(1).mean()**0.5:.0f} away')
-    return np.concatenate([np.zeros((1, 8)), np.sort(vectors, 1), np.zeros((1, 8))])
+    return np.concatenate([np.zeros((1, 8)), draw_into_range(np.sort(vectors, 1)), np.zeros((1, 8))])
