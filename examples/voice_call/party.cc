@@ -42,13 +42,18 @@ class Listener : public IRtcEngineEventHandler {
     say("sees user %u go", uid);
     note(m_isOtherDone);
   }
-  // The other tells when it began to speak, on the clock that both share, and when it has heard enough.
+  // Every second the other writes a number and when it began to speak, on the clock that both share; and at
+  // the end a good-bye.
   void onStreamMessage(uint32_t, int, const char* data, size_t length) override {
     const std::string text(data, length);
     if (text == kGoodbye) return note(m_isOtherDone);
     if (text.empty()) return;  // the end of the stream
     std::lock_guard lock(m_lock);
-    m_otherSpeakingSince = Voice::Clock::time_point(Voice::Clock::duration(std::stoll(text)));
+    long long number = 0, since = 0;
+    std::sscanf(text.c_str(), "%lld %lld", &number, &since);
+    if (!m_messages++) m_firstMessage = number;
+    m_lastMessage = number;
+    m_otherSpeakingSince = Voice::Clock::time_point(Voice::Clock::duration(since));
     m_changed.notify_all();
   }
   void onAudioQuality(uint32_t, int, uint16_t delay, uint16_t lost) override {
@@ -77,9 +82,17 @@ class Listener : public IRtcEngineEventHandler {
     wait([this] { return m_isOtherDone; });
   }
   Voice::Clock::time_point otherSpeakingSince() {
-    wait([this] { return m_otherSpeakingSince != Voice::Clock::time_point(); });
     std::lock_guard lock(m_lock);
     return m_otherSpeakingSince;
+  }
+
+  // A stream begins with the first message that arrives; from there on all must come.
+  bool waitForAllMessages(int sent) {
+    return wait([this, sent] { return m_lastMessage == sent && m_messages == sent - m_firstMessage + 1; });
+  }
+  int messages() {
+    std::lock_guard lock(m_lock);
+    return m_messages;
   }
 
   // The engine measures every two seconds.
@@ -122,6 +135,9 @@ class Listener : public IRtcEngineEventHandler {
   bool m_isOtherHere = false;
   bool m_isOtherDone = false;
   Voice::Clock::time_point m_otherSpeakingSince;
+  int m_messages = 0;
+  long long m_firstMessage = 0;
+  long long m_lastMessage = 0;
   int m_sentKbps = 0;
   int m_receivedKbps = 0;
   int m_delayMs = 0;
@@ -196,13 +212,14 @@ bool talk(const Options& options) {
   int stream = 0;
   engine->createDataStream(&stream, true, true);
   voice.startToSpeak();
-  for (int second = 0; second < options.seconds; ++second) {
+  for (int second = 1; second <= options.seconds; ++second) {
     std::this_thread::sleep_for(1s);
-    const std::string since = std::to_string(voice.speakingSince().time_since_epoch().count());
-    engine->sendStreamMessage(stream, since.data(), since.size());
+    const auto since = voice.speakingSince().time_since_epoch().count();
+    const std::string message = std::to_string(second) + " " + std::to_string(since);
+    engine->sendStreamMessage(stream, message.data(), message.size());
     listener.tellHowItGoes(voice.levelOfLastSecond());
   }
-  const auto otherSpeakingSince = listener.otherSpeakingSince();
+  const bool hasAllMessages = listener.waitForAllMessages(options.seconds);
   engine->sendStreamMessage(stream, Listener::kGoodbye, std::string(Listener::kGoodbye).size());
   listener.waitUntilOtherIsDone();
   engine->leaveChannel();
@@ -212,10 +229,11 @@ bool talk(const Options& options) {
     std::filesystem::create_directories(options.folder);
     writeWavFile(options.folder + (isFirst ? "/heard-by-first.wav" : "/heard-by-second.wav"), heard);
   }
-  const std::chrono::duration<double, std::milli> headStart = voice.hearingSince() - otherSpeakingSince;
+  const std::chrono::duration<double, std::milli> headStart =
+      voice.hearingSince() - listener.otherSpeakingSince();
   const Reception reception = compare(otherSpeech, heard, headStart.count());
   constexpr double kUnderstandable = 0.5;
-  listener.say("heard %.0f %% of what the other said, %.0f ms after it was said",
-               reception.arrivedShare * 100, reception.delayMs);
-  return reception.arrivedShare >= kUnderstandable;
+  listener.say("heard %.0f %% of what the other said, %.0f ms after it was said, and read %d of %d messages",
+               reception.arrivedShare * 100, reception.delayMs, listener.messages(), options.seconds);
+  return reception.arrivedShare >= kUnderstandable && hasAllMessages;
 }
