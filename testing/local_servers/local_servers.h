@@ -76,7 +76,7 @@ class LocalServers {
   std::unique_ptr<DirectoryServer> m_directory;
   MediaRelay m_relay;
   NetworkConditions m_conditions;
-  std::minstd_rand m_random;
+  std::mt19937 m_random;
   std::priority_queue<Delayed> m_delayed;
   std::map<std::pair<uint16_t, uint16_t>, int> m_received;
   bool m_directorySilent = false;
