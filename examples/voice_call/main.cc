@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 
 #include <cstdio>
+#include <exception>
 #include <memory>
 #include <string>
 #include <vector>
@@ -32,7 +33,7 @@ bool succeeded(pid_t process) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
+int main(int argc, char** argv) try {
   Options options = Options::parse(argc, argv);
   if (options.party) return talk(options) ? 0 : 1;
 
@@ -49,4 +50,7 @@ int main(int argc, char** argv) {
   const bool ok = firstHeardAll && secondHeardAll;
   std::puts(ok ? "They heard each other." : "They did not hear each other.");
   return ok ? 0 : 1;
+} catch (const std::exception& error) {
+  std::fprintf(stderr, "%s\n", error.what());
+  return 1;
 }

@@ -222,6 +222,7 @@ bool talk(const Options& options) {
   const bool hasAllMessages = listener.waitForAllMessages(options.seconds);
   engine->sendStreamMessage(stream, Listener::kGoodbye, std::string(Listener::kGoodbye).size());
   listener.waitUntilOtherIsDone();
+  std::this_thread::sleep_for(500ms);  // the last words are still on their way
   engine->leaveChannel();
 
   const Sound heard = voice.heard();

@@ -84,6 +84,8 @@ Match find(std::span<const int16_t> piece, std::span<const int16_t> sound) {
 Reception compare(const Sound& speech, const Sound& heard, double headStartMs) {
   constexpr double kPieceMs = 100;
   constexpr double kLongestDelayMs = 1500;
+  constexpr double kUsualDelayMs = 400;
+  constexpr double kLearningMs = 500;
   constexpr double kLike = 0.5;
   constexpr double kSpeechLevel = 300;
   const auto samples = [&](double ms) { return static_cast<long>(ms * speech.sampleRate / 1000); };
@@ -91,11 +93,12 @@ Reception compare(const Sound& speech, const Sound& heard, double headStartMs) {
   std::vector<double> delays;
   int said = 0;
   // The beginning is left out: the jitter buffer learns the network there.
-  for (long at = samples(1000); at + length < static_cast<long>(speech.samples.size()); at += length) {
+  for (long at = samples(kLearningMs); at + length < static_cast<long>(speech.samples.size()); at += length) {
     const auto piece = std::span(speech.samples).subspan(at, length);
     const long from = at - samples(headStartMs);
-    const long to = from + samples(kLongestDelayMs) + length;
-    if (from < 0 || to > static_cast<long>(heard.samples.size())) continue;
+    const long to = std::min<long>(from + samples(kLongestDelayMs) + length, heard.samples.size());
+    // What was said just before the end may still have been on its way.
+    if (from < 0 || to < from + samples(kUsualDelayMs) + length) continue;
     if (std::sqrt(energy(piece) / length) < kSpeechLevel) continue;
     ++said;
     const Match match = find(piece, std::span(heard.samples).subspan(from, to - from));
