@@ -18,7 +18,7 @@ TEST(Tables, AreThoseOfTheFormat) {
   for (std::string word; file >> word;) {  // however it's laid out
     for (const char c : word) hash = (hash ^ static_cast<uint8_t>(c)) * 1099511628211u;
   }
-  EXPECT_EQ(hash, 6157766661101706648u);
+  EXPECT_EQ(hash, 10163025978889471565u);
 }
 
 TEST(Tables, CanCodeEverySymbol) {

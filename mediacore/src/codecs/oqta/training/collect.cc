@@ -1,10 +1,12 @@
 // Runs the encoder over speech and writes what the tables are trained on: raw little-endian integers, read by
 // train.py.
 //
-//   oqta_collect frames   SPEECH.s16 KHZ BIT_RATE PREFIX   PREFIX.{symbols,nlsf,ltp}
-//   oqta_collect rates    SPEECH.s16 KHZ                   prints the bit rate at each step of
-//   OQTA_SNR_table_Q1 oqta_collect highband SPEECH.s16 PREFIX                PREFIX.highband, from speech at
-//   32 kHz
+//   oqta_collect frames SPEECH.s16 KHZ BIT_RATE PREFIX
+//     writes PREFIX.symbols, PREFIX.nlsf and PREFIX.ltp
+//   oqta_collect rates SPEECH.s16 KHZ
+//     prints the bit rate at each step of OQTA_SNR_table_Q1
+//   oqta_collect highband SPEECH.s16 PREFIX
+//     writes PREFIX.highband, from speech at 32 kHz
 #include <array>
 #include <cstdio>
 #include <cstdlib>
