@@ -4,8 +4,8 @@
 #include <map>
 #include <set>
 
-#include "protocol/vos_messages.h"
 #include "local_servers/endpoint.h"
+#include "protocol/vos_messages.h"
 
 namespace vocta::rtc::testing {
 

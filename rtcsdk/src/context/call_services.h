@@ -93,8 +93,8 @@ class PacketProcessor {
   virtual int processVideo(VideoLinkPacket& packet) = 0;
 };
 
-// How one remote user's audio was received: figures from the media engine's jitter statistics, and the time that
-// they cover.
+// How one remote user's audio was received: figures from the media engine's jitter statistics, and the time
+// that they cover.
 struct RemoteAudioStat {
   uint16_t fields[6];
   uint32_t periodMs;
