@@ -3,7 +3,7 @@
 // decoded spectrum from the original (dB, up to 4 kHz and from there to 8 kHz) and the signal-to-noise ratio
 // in bands as wide as the ear's.
 //
-// OQTA_SPEECH names a recording to use in place of the synthetic one: raw 16-bit samples, mono, 16 kHz.
+// OQTA_SPEECH names another recording to use: a WAV file of 16-bit samples, mono, 16 kHz.
 #include <benchmark/benchmark.h>
 #include <opus/opus.h>
 #include <speex/speex.h>
@@ -20,7 +20,6 @@
 #include "codecs/oqta/encoder.h"
 #include "codecs/oqta/oqta_interface.h"
 #include "codecs/oqta/sdk.h"
-#include "codecs/oqta/test_speech.h"
 
 namespace {
 
@@ -33,9 +32,10 @@ using Packet = std::vector<uint8_t>;
 
 const Signal& Speech() {
   static const Signal speech = [] {
+    constexpr std::streamoff kHeaderSize = 44;
     const char* path = std::getenv("OQTA_SPEECH");
-    if (!path) return oqta::TestSpeech(kRate, 10);
-    std::ifstream file(path, std::ios::binary);
+    std::ifstream file(path ? path : SPEECH, std::ios::binary);
+    file.seekg(kHeaderSize);
     const std::vector<char> bytes((std::istreambuf_iterator<char>(file)), {});
     Signal samples(bytes.size() / 2);
     std::copy_n(bytes.begin(), 2 * samples.size(), reinterpret_cast<char*>(samples.data()));
