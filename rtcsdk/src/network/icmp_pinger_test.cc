@@ -143,7 +143,8 @@ TEST(IcmpSocketTest, PingsThisHost) {
   ASSERT_EQ(pinger.open(std::move(socket)), 0);
   ASSERT_EQ(pinger.addTarget("127.0.0.1"), 0);
   EXPECT_TRUE(runUntil(engine, [&] { return replies == 3; }));
-  EXPECT_EQ(pinger.counters().received, 3u);
+  // Raw sockets also see what other programs on this machine are answered.
+  EXPECT_EQ(pinger.counters().received - pinger.counters().foreign, 3u);
 }
 
 }  // namespace
