@@ -139,6 +139,8 @@ constexpr Parameter<Audio, bool> kAudioSwitches[] = {
     {"che.audio.set_file_as_playout_replace", answer<&Audio::setRenderFarendAudioFileMode>},
     {"che.audio.mute_me", answer<&Audio::setMuteStatus>},
     {"che.audio.mute_output", answer<&Audio::setMuteOutput>},
+    // Devices with two microphones need no other handling than the rest.
+    {"che.audio.use.dualmic", [](Audio&, bool) { return 0; }},
     {"che.audio.bss_status", answer<&Audio::setBssStatus>},
     {"che.audio.bwe_status", answer<&Audio::setBweEnable>},
     {"che.audio.transient_status", answer<&Audio::setTransientSuppressorEnable>},
@@ -158,7 +160,7 @@ constexpr Parameter<Audio, bool> kAudioSwitches[] = {
 
 // Known, but other platforms' business.
 constexpr std::string_view kForeignPrefix = "che.audio.";
-constexpr std::string_view kForeignSwitches[] = {"use.dualmic", "postpone.setmode", "do.setmode"};
+constexpr std::string_view kForeignSwitches[] = {"postpone.setmode", "do.setmode"};
 
 bool isForeign(std::string_view key) {
   return key.starts_with(kForeignPrefix) &&

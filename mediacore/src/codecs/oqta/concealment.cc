@@ -70,7 +70,7 @@ void ConcealedSynthesis(DecoderState& decoder, const int32_t* excitation_Q10, st
   std::copy_n(lpc_Q14.begin() + signal.size(), order, decoder.lpc_state_Q14.end() - order);
 }
 
-void OQTA_PLC_conceal(DecoderState& decoder, DecoderControl& control, std::span<int16_t> signal) {
+void OQTA_PLC_conceal(DecoderState& decoder, std::span<int16_t> signal) {
   PacketLossConcealment& plc = decoder.concealment;
   const int frame_length = decoder.frame_length;
   OQTA_bwexpander(std::span(plc.prediction_Q12).first(decoder.lpc_order), kBandwidthExpansion_Q16);
@@ -105,7 +105,6 @@ void OQTA_PLC_conceal(DecoderState& decoder, DecoderControl& control, std::span<
   } else {
     ConcealedSynthesis<kMinLpcOrder>(decoder, excitation_Q10.data(), signal);
   }
-  control.pitch_lags.fill(lag);
 }
 
 void OQTA_PLC_update(DecoderState& decoder, const DecoderControl& control) {
@@ -171,13 +170,13 @@ void LearnNoise(const DecoderState& decoder, const DecoderControl& control, Comf
 
 void OQTA_PLC_Reset(DecoderState& decoder) { decoder.concealment.pitch_lag_Q8 = decoder.frame_length << 7; }
 
-void OQTA_PLC(DecoderState& decoder, DecoderControl& control, std::span<int16_t> signal, bool lost) {
+void OQTA_PLC(DecoderState& decoder, const DecoderControl& control, std::span<int16_t> signal, bool lost) {
   if (decoder.concealment.khz != decoder.khz) {
     OQTA_PLC_Reset(decoder);
     decoder.concealment.khz = decoder.khz;
   }
   if (lost) {
-    OQTA_PLC_conceal(decoder, control, signal);
+    OQTA_PLC_conceal(decoder, signal);
     ++decoder.loss_count;
   } else {
     OQTA_PLC_update(decoder, control);

@@ -413,13 +413,10 @@ void QuantiseAtOnce(const EncoderState& encoder, const FrameControl& control, Qu
 
 void OQTA_NSQ_del_dec(const EncoderState& encoder, FrameControl& control, QuantiserState& state,
                       const int16_t* input, std::span<int8_t> pulses) {
-  switch (encoder.settings.quantiser_states) {
-    case 1:
-      return RunDelayedDecision<1>(encoder, control, state, input, pulses);
-    case 2:
-      return RunDelayedDecision<2>(encoder, control, state, input, pulses);
-    default:
-      return RunDelayedDecision<4>(encoder, control, state, input, pulses);
+  if (encoder.settings.quantiser_states == 2) {
+    RunDelayedDecision<2>(encoder, control, state, input, pulses);
+  } else {
+    RunDelayedDecision<4>(encoder, control, state, input, pulses);
   }
 }
 
