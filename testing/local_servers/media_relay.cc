@@ -107,9 +107,9 @@ void MediaRelay::login(Unpacker& unpacker, const Endpoint& from) {
   response.serverTimeMs = clockMs();
   const bool ticketFits = request->ticket.empty() || request->ticket == ticketFor(request->cid, request->uid);
   if (!ticketFits) response.result = VosLoginResponse::kTicketRefused;
+  // Both sides count packets from the login on.
   if (response.result == VosLoginResponse::kJoined) {
-    Member& member = m_channels[request->cid][request->uid];
-    if (member.endpoint != from) member = Member{.endpoint = from};
+    m_channels[request->cid][request->uid] = Member{.endpoint = from};
   }
   sendMessage(m_send, from, response);
 }

@@ -26,7 +26,7 @@ struct JitterStatistics {
   uint32_t longestLossBurst = 0;
   uint32_t firstSequence = 0;  // of the packets in the jitter buffer; all bits set when unknown
   uint32_t lastSequence = 0;
-  uint16_t expandRate = 0;  // Q14
+  uint16_t missingRedundantFrames = 0;  // that the sender had repeated
   uint16_t periodMs = 2000;
   uint16_t distinctPackets = 0;
   uint16_t insertedPackets = 0;

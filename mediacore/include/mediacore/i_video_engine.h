@@ -42,6 +42,8 @@ class IVideoListener {
   virtual void switchVideoStream(uint32_t uid, VideoStreamType type) = 0;
   virtual void onBandWidthLevelChanged(int level) = 0;
   virtual void onVideoViewSizeChanged(int uid, int width, int height) {}
+  // Nothing is sent this way yet.
+  virtual int sendVideoPacketLow(const void* data, uint16_t length, uint32_t, uint32_t) { return 0; }
 };
 
 // The pictures of a call. Operations answer 0, or what went wrong.

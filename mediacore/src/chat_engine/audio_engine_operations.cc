@@ -140,14 +140,15 @@ int AudioEngineWrapper::setAudioExternalDevice(bool enable) {
 
 int AudioEngineWrapper::setRecordingDevice(int index) {
   noteDevice(&JsonWrapper::setIntValue, "recordingDevice", index);
-  return m_voice ? m_voice->hardware->SetRecordingDevice(index, kStereoBoth) : -1;
+  return m_voice ? m_voice->hardware->SetRecordingDevice(index, kStereoBoth, m_hasDualMic) : -1;
 }
 
 int AudioEngineWrapper::setRecordingDevice(const char* id) {
   noteDevice(&JsonWrapper::setStringValue, "recordingDevice", id);
   if (!m_voice) return -1;
   m_voice->base->NotifyRecordingDevice(id);
-  return m_voice->hardware->SetRecordingDevice(id, kStereoBoth);
+  return m_voice->hardware->SetRecordingDevice(id, kStereoBoth,
+                                               m_hasDualMic && profile::get(profile::kBssOn));
 }
 
 int AudioEngineWrapper::setPlayoutDevice(int index) {

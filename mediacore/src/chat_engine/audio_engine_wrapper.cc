@@ -35,7 +35,7 @@ int AudioEngineWrapper::init() {
 
   m_voice->base->registerJitterStatisticsCallBack(*this);
   m_voice->base->RegisterAudioEngineObserver(*this);
-  if (m_voice->base->Init() != 0) return -1;
+  if (m_voice->base->Init(m_hasDualMic) != 0) return -1;
 
   m_isAgcOn = m_isNsOn = true;
   log(kTraceDebugInfo, "Init module: codec %s, NS on, AEC C, AGC on", codec.c_str());
@@ -68,7 +68,7 @@ int AudioEngineWrapper::beginCall() {
   if (!m_voice) return -1;
   // A test that still runs, or failed to start, has taken the devices' sound.
   if (std::exchange(m_hasDeviceTest, false)) m_voice->base->TerminateTest();
-  if (m_voice->base->Init() != 0) return -1;
+  if (m_voice->base->Init(m_hasDualMic) != 0) return -1;
   // `Init` may have switched on what the user had switched off.
   if (get(profile::kOverrideApm) && !get(profile::kAgcOn)) {
     m_voice->processing->SetNearendAgcStatus(false, kAgcFixedDigital);
@@ -127,7 +127,7 @@ int AudioEngineWrapper::restart() {
   m_voice->base->StoreFarendAudioFileState();
   stopCall();
   m_voice->base->Terminate();
-  m_voice->base->Init();
+  m_voice->base->Init(m_hasDualMic);
   m_voice->hardware->SetAudioMode(get(profile::kAudioMode));
   setCodec(-1);
   const int result = beginCall();  // who is muted stays so
@@ -157,6 +157,7 @@ int AudioEngineWrapper::receiveNetPacket(uint32_t uid, const void* payload, uint
 int AudioEngineWrapper::SendPacket(const void* packet, uint16_t length, uint32_t payloadType,
                                    SpeechFlag speech, uint32_t timestamp) {
   constexpr uint32_t kSecondEncoder = 0x80;
+  if (m_voice->videoSync->TakeFileRestartRequest()) m_voice->base->ReStartFileAsInput();
   IAudioTransport* const transport = m_transport;
   if (!transport) return -1;
   if (gLocalNetworkType != m_lastNetworkType && savesBandwidth()) {

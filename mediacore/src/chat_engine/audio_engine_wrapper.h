@@ -91,6 +91,12 @@ class AudioEngineWrapper final : public IAudioEngine,
   int setMicSensitivity(int level);
   // Lets users with headphones hear themselves.
   int setAudioEarsBack(bool enable);
+  // Whether the device has two microphones. For the next call, and the next choice of a device.
+  int setDualMic(bool has) {
+    m_hasDualMic = has;
+    return 0;
+  }
+  bool hasDualMic() const { return m_hasDualMic; }
   // With video, two microphones may tell the talker from the room.
   void setEnableVideoInAudio() { m_isVideoOn = true; }
 
@@ -309,6 +315,7 @@ class AudioEngineWrapper final : public IAudioEngine,
 
   std::atomic<int> m_clientRole = IChatEngine::kRoleCommunication;
   std::atomic<int> m_routing = kRoutingEarpiece;
+  bool m_hasDualMic = false;
   std::atomic<bool> m_isVideoOn = false;
   std::atomic<bool> m_isEarsBackWanted = false;
   std::atomic<bool> m_isExceptionDetectionOn = true;

@@ -5,6 +5,7 @@
 
 #include "chat_engine/engine_fixture.h"
 #include "chat_engine/profile/json_wrapper.h"
+#include "common_audio/audio_file/audio_file_writer_wave.h"
 #include "mediacore/engine_events.h"
 #include "modules/audio_processing/absent_audio_processing.h"
 #include "system_wrappers/tick_time.h"
@@ -129,6 +130,32 @@ TEST_F(AudioEngineWrapperTest, SilenceHasPacketsOfItsOwn) {
   ChatEngineEventData events;
   engine->getEngineEvents(events);
   EXPECT_EQ(events.sentPackets, 6);
+}
+
+TEST_F(AudioEngineWrapperTest, TheFileInPlaceOfTheMicrophoneBeginsAgainOnRequest) {
+  const TestFile file("steps.wav");
+  AudioFileWriterWave writer;
+  ASSERT_TRUE(writer.AudioFileOpen(file.path(), 8000, 1));
+  for (int16_t step = 1; step <= 5; ++step) {
+    std::vector<int16_t> block(80, step);
+    writer.AudioFileWrite(block.data());
+  }
+  writer.AudioFileClose();
+
+  init(R"("codec":"L16","specifyCodec":true)");
+  ASSERT_EQ(engine->startCall(), 0);
+  ASSERT_EQ(audio().startPlayoutNearendAudioFile(file.path(), 1), 0);
+  const auto nextStep = [&] {
+    packets.clear();
+    voice().device().Capture(Tone(440, 0));
+    return packets.size() == 1 ? packets[0].payload.back() : 0;
+  };
+  EXPECT_EQ(nextStep(), 1);
+  EXPECT_EQ(nextStep(), 2);
+  audio().getVoEVideoSync()->RequestFileRestart();
+  EXPECT_EQ(nextStep(), 3);
+  EXPECT_EQ(nextStep(), 1);
+  EXPECT_EQ(nextStep(), 2);
 }
 
 TEST_F(AudioEngineWrapperTest, WhoIsMutedStaysSoWhenTheCallRestarts) {

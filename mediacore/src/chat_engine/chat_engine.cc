@@ -54,7 +54,9 @@ int ChatEngine::initVideo() {
 void ChatEngine::replaceAudioEngine() {
   const bool wasCalling = m_audioEngine->isCalling();
   const bool wasMuted = m_audioEngine->isMuted();
+  const bool hasDualMic = m_audioEngine->hasDualMic();
   createAudioEngine();
+  m_audioEngine->setDualMic(hasDualMic);
   m_audioEngine->init();
   if (wasCalling) m_audioEngine->startCall();
   if (wasMuted) m_audioEngine->setMuteStatus(true);

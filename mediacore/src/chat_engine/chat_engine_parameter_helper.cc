@@ -139,8 +139,7 @@ constexpr Parameter<Audio, bool> kAudioSwitches[] = {
     {"che.audio.set_file_as_playout_replace", answer<&Audio::setRenderFarendAudioFileMode>},
     {"che.audio.mute_me", answer<&Audio::setMuteStatus>},
     {"che.audio.mute_output", answer<&Audio::setMuteOutput>},
-    // Devices with two microphones need no other handling than the rest.
-    {"che.audio.use.dualmic", [](Audio&, bool) { return 0; }},
+    {"che.audio.use.dualmic", answer<&Audio::setDualMic>},
     {"che.audio.bss_status", answer<&Audio::setBssStatus>},
     {"che.audio.bwe_status", answer<&Audio::setBweEnable>},
     {"che.audio.transient_status", answer<&Audio::setTransientSuppressorEnable>},

@@ -67,7 +67,8 @@ int AudioEngine::SetTraceFile(const char* path, bool add_file_counter) {
 }
 
 int AudioEngine::SetTraceCallback(TraceCallback* callback) {
-  Trace::Add(kTraceApiCall, kTraceVoice, -1, "SetTraceCallback(callback=0x%p)", static_cast<void*>(callback));
+  Trace::Add(kTraceApiCall, kTraceVoice, -1, "SetTraceCallback(callback=0x%zx)",
+             reinterpret_cast<uintptr_t>(callback));
   return Trace::SetTraceCallback(callback);
 }
 

@@ -132,8 +132,10 @@ TEST_F(CallTest, ReportsTheOwnVolume) {
   speaker_->base.registerJitterStatisticsCallBack(reports);
   StartCall("OPUS");
   ASSERT_EQ(speaker_->base.SetVolumeReportEnable(200, 0), 0);
-  for (int i = 0; i < 100; ++i) speaker_.device().Capture(Tone(440, i, 32767));
+  for (int i = 0; i < 20; ++i) speaker_.device().Capture(Tone(440, i, 0));
+  for (int i = 0; i < 80; ++i) speaker_.device().Capture(Tone(440, i, 32767));
   EXPECT_EQ(reports.own_volumes.size(), 5u);
+  EXPECT_EQ(reports.own_volumes.front(), 0);
   EXPECT_EQ(reports.own_volumes.back(), 249);
 
   speaker_->base.setMuteStatus(true);

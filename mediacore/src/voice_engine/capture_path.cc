@@ -259,8 +259,9 @@ void CapturePath::EncodeAndSend() {
 }
 
 int CapturePath::StartFileAsInput(const char* path) {
-  std::unique_ptr<LoopingFile> file = path != nullptr ? LoopingFile::Open(path) : nullptr;
-  const int result = path != nullptr && file == nullptr ? 1 : 0;
+  const bool has_name = path != nullptr && *path != '\0';
+  std::unique_ptr<LoopingFile> file = has_name ? LoopingFile::Open(path) : nullptr;
+  const int result = has_name && file == nullptr ? 1 : 0;
   std::scoped_lock hold(file_lock_);
   file_ = std::move(file);
   return result;

@@ -154,7 +154,7 @@ TEST_F(CapturePathTest, AFileReplacesTheMicrophone) {
   for (const TestDevice::Block& block : blocks) EXPECT_EQ(Capture(silence), block);
   Capture(silence);  // the end
   EXPECT_EQ(Capture(silence), blocks[0]);
-  EXPECT_EQ(engine_->base.StartFileAsInput(nullptr), 0);
+  EXPECT_EQ(engine_->base.StartFileAsInput(""), 0);  // as an application says it
   EXPECT_EQ(Capture(silence), silence);
 }
 

@@ -26,8 +26,8 @@ class ChEBase {
   virtual int registerJitterStatisticsCallBack(ChENetEQ& statistics) = 0;
   virtual int deRegisterJitterStatisticsCallBack() = 0;
 
-  // Does nothing when done already.
-  virtual int Init() = 0;
+  // Does nothing when done already. Devices with two microphones are treated as all others are.
+  virtual int Init(bool dual_microphone = false) = 0;
   // Ends whatever runs. Init may follow.
   virtual int Terminate() = 0;
 
@@ -68,11 +68,12 @@ class ChEBase {
   // Reports who speaks, through ChENetEQ. 0 ms is off.
   virtual int SetVolumeReportEnable(int interval_ms, int smoothing) = 0;
 
-  // Replaces the microphone by a file, in a loop; null ends it. Returns 1 when the file can't be opened.
+  // Replaces the microphone by a file, in a loop; no name ends it. Returns 1 when the file can't be opened.
   virtual int StartFileAsInput(const char* path) = 0;
   virtual int ReStartFileAsInput() = 0;
 
-  // Records the microphone, levelled, as G.722.1 Annex C. Part of the device tests.
+  // Records the microphone, levelled, as G.722.1 Annex C at 32 kHz whatever the rate: up to 10 s. Part of the
+  // device tests.
   virtual int StartRecordIntro(const char* path, int sample_rate_hz, int interval_ms) = 0;
   virtual int StopRecordIntro() = 0;
 

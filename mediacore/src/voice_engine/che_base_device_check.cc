@@ -4,6 +4,7 @@
 #include "voice_engine/che_base_impl.h"
 
 namespace VoctaRTC {
+
 int ChEBaseImpl::NotifyPlayoutDevice(const char* id) {
   std::scoped_lock hold(shared_.api_lock);
   playout_device_ = id != nullptr ? id : "";
@@ -19,7 +20,7 @@ int ChEBaseImpl::NotifyRecordingDevice(const char* id) {
 int ChEBaseImpl::InitHWTest(bool playout) {
   std::scoped_lock hold(shared_.api_lock);
   AudioDeviceModule& device = *shared_.device;
-  if (test_transport_ == nullptr) test_transport_ = std::make_unique<ChEBaseTestImpl>(shared_, nullptr);
+  if (test_transport_ == nullptr) test_transport_ = std::make_unique<ChEBaseTestImpl>(shared_);
   shared_.Check(device.RegisterAudioCallback(test_transport_.get()), kDeviceModuleError,
                 "ChEBaseImpl::InitTestADM() failed to register audio callback for the ADM", kTraceWarning);
   if (device.Init() != 0) {
@@ -38,7 +39,8 @@ int ChEBaseImpl::InitHWTest(bool playout) {
 
 int ChEBaseImpl::TerminateTest() {
   shared_.AddTrace(kTraceApiCall, "TerminateTest()");
-  return Terminate();
+  TerminateInternal();
+  return 0;
 }
 
 int ChEBaseImpl::StartTestSend(int report_interval_ms) {
@@ -103,7 +105,7 @@ int ChEBaseImpl::StopTestPlayout(bool decoding) {
 }
 
 int ChEBaseImpl::StartRecordIntro(const char* path, int sample_rate_hz, int interval_ms) {
-  return test_transport_ != nullptr ? test_transport_->StartRecordIntro(path, sample_rate_hz) : -1;
+  return test_transport_ != nullptr ? test_transport_->StartRecordIntro(path) : -1;
 }
 
 int ChEBaseImpl::StopRecordIntro() {

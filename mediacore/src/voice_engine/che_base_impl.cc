@@ -51,14 +51,14 @@ ChEBaseImpl::ChEBaseImpl(SharedData& shared)
 
 ChEBaseImpl::~ChEBaseImpl() {
   shared_.AddTrace(kTraceMemory, "~ChEBaseImpl() - dtor");
-  Terminate();
+  TerminateInternal();
 }
 
 // ---- Who listens
 
 int ChEBaseImpl::RegisterAudioEngineObserver(AudioEngineObserver& observer) {
-  shared_.AddTrace(kTraceApiCall, "RegisterAudioEngineObserver(observer=0x%p)",
-                   static_cast<void*>(&observer));
+  shared_.AddTrace(kTraceApiCall, "RegisterAudioEngineObserver(observer=0x%zx)",
+                   reinterpret_cast<uintptr_t>(&observer));
   if (shared_.observer.Set(observer)) return 0;
   return shared_.Fail(kInvalidOperation, "RegisterAudioEngineObserver() observer already enabled");
 }

@@ -31,7 +31,7 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>, public AudioTransport
   int registerJitterStatisticsCallBack(ChENetEQ& statistics) override;
   int deRegisterJitterStatisticsCallBack() override;
 
-  int Init() override;
+  int Init(bool dual_microphone = false) override;
   int Terminate() override;
   int StartReceive() override;
   int StopReceive() override;
@@ -139,6 +139,8 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>, public AudioTransport
   void InitFarEndProcessing();
   bool InitCoding();
   void RegisterNoiseAndRedundancy();
+  // Ends whatever runs.
+  void TerminateInternal();
   // Undoes Init, as far as it came.
   void ReleaseModules();
 

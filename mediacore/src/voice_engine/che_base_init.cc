@@ -19,7 +19,7 @@ constexpr uint16_t kDefaultDevice = 0;
 
 }  // namespace
 
-int ChEBaseImpl::Init() {
+int ChEBaseImpl::Init(bool dual_microphone) {
   shared_.AddTrace(kTraceApiCall, "Init()");
   std::scoped_lock hold(shared_.api_lock);
   VrtcSpl_Init();
@@ -231,13 +231,17 @@ void ChEBaseImpl::RegisterNoiseAndRedundancy() {
 
 int ChEBaseImpl::Terminate() {
   shared_.AddTrace(kTraceApiCall, "Terminate()");
+  TerminateInternal();
+  return 0;
+}
+
+void ChEBaseImpl::TerminateInternal() {
   std::scoped_lock hold(shared_.api_lock);
-  if (!shared_.statistics.Initialized()) return 0;
+  if (!shared_.statistics.Initialized()) return;
   StopSend();
   StopPlayout();
   ReleaseModules();
   shared_.statistics.SetUnInitialized();
-  return 0;
 }
 
 void ChEBaseImpl::ReleaseModules() {

@@ -35,9 +35,6 @@ bool IsAmr(const char* path) {
 
 }  // namespace
 
-ChEBaseTestImpl::ChEBaseTestImpl(SharedData& shared, const G7221cCodec* codec)
-    : shared_(shared), codec_(codec), intro_(codec) {}
-
 void ChEBaseTestImpl::StartLevelReport(int interval_ms) {
   std::scoped_lock hold(lock_);
   report_interval_ = interval_ms / 10;
@@ -92,7 +89,7 @@ void ChEBaseTestImpl::ClosePlayoutFile() {
 int ChEBaseTestImpl::StartMeetingDecode(const char* path, int bit_rate) {
   if (path == nullptr) return kNoFileName;
   if (IsAmr(path)) return -1;
-  auto decoder = std::make_unique<AudioFileReaderG7221c>(codec_);
+  auto decoder = std::make_unique<AudioFileReaderG7221c>(shared_.intro_codec);
   decoder->SetFileDecodeRate(bit_rate);
   if (!decoder->AudioFileOpen(path)) return -1;
   std::scoped_lock hold(lock_);
@@ -107,9 +104,7 @@ void ChEBaseTestImpl::StopMeetingDecode() {
   decoder_.reset();
 }
 
-int ChEBaseTestImpl::StartRecordIntro(const char* path, int sample_rate_hz) {
-  // Narrower recordings have no codec.
-  if (sample_rate_hz == 8000 || sample_rate_hz == 16000) return -1;
+int ChEBaseTestImpl::StartRecordIntro(const char* path) {
   std::scoped_lock hold(lock_);
   if (intro_.Start(path) != 0) return -1;
   AudioProcessing& processing = *shared_.near_end;
@@ -146,9 +141,9 @@ bool ChEBaseTestImpl::Decode(uint8_t channels, uint32_t sample_rate_hz, int16_t*
   if (decoder_ == nullptr) return false;
   const int block_size = decoder_->AudioFile10msSize();
   int16_t block[kDecodedFrame];
-  if (!decoded_.dataAvailable(block_size)) {
+  while (!decoded_.dataAvailable(block_size)) {
     int count = 0;
-    if (!decoder_->AudioFileRead(block, count)) {
+    if (!decoder_->AudioFileRead(block, count) || count < 0) {
       decoder_.reset();
       return false;
     }

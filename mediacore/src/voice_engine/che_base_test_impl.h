@@ -18,8 +18,7 @@ namespace VoctaRTC {
 // Takes the place of the call while the devices are tested: measures or records the microphone, plays a file.
 class ChEBaseTestImpl final : public AudioTransport {
  public:
-  // Without a codec nothing is recorded or decoded.
-  ChEBaseTestImpl(SharedData& shared, const G7221cCodec* codec);
+  explicit ChEBaseTestImpl(SharedData& shared) : shared_(shared) {}
 
   // Reports the microphone's level, to the engine's ChENetEQ.
   void StartLevelReport(int interval_ms);
@@ -32,7 +31,7 @@ class ChEBaseTestImpl final : public AudioTransport {
   int StartMeetingDecode(const char* path, int bit_rate);
   void StopMeetingDecode();
 
-  int StartRecordIntro(const char* path, int sample_rate_hz);
+  int StartRecordIntro(const char* path);
   int StopRecordIntro();
 
   int32_t RecordedDataIsAvailable(const int16_t* samples, uint32_t frames, uint8_t bytes_per_frame,
@@ -54,7 +53,6 @@ class ChEBaseTestImpl final : public AudioTransport {
   bool Decode(uint8_t channels, uint32_t sample_rate_hz, int16_t* samples);
 
   SharedData& shared_;
-  const G7221cCodec* const codec_;
 
   CriticalSection lock_;
   AudioLevel level_;
@@ -67,7 +65,7 @@ class ChEBaseTestImpl final : public AudioTransport {
   std::unique_ptr<AudioFileReaderG7221c> decoder_;
   AudioFilePCMBuffer decoded_{2 * kDecodedFrame};
   PushResampler decoded_resampler_;
-  IntroRecorder intro_;
+  IntroRecorder intro_{shared_.intro_codec};
 };
 
 }  // namespace VoctaRTC

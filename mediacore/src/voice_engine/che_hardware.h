@@ -28,9 +28,9 @@ class ChEHardware {
   virtual int GetPlayoutDeviceStatus(bool& available) = 0;
 
   // By index or by id. A running device is replaced without ending the call. Indexes -1 and -2 are the
-  // system's choices.
-  virtual int SetRecordingDevice(int index, StereoChannel channel) = 0;
-  virtual int SetRecordingDevice(const char* id, StereoChannel channel) = 0;
+  // system's choices. See ChEBase::Init for `dual_microphone`.
+  virtual int SetRecordingDevice(int index, StereoChannel channel, bool dual_microphone) = 0;
+  virtual int SetRecordingDevice(const char* id, StereoChannel channel, bool dual_microphone) = 0;
   virtual int SetPlayoutDevice(int index) = 0;
   virtual int SetPlayoutDevice(const char* id) = 0;
   virtual int GetCurrentRecordingDevice(char* id) = 0;

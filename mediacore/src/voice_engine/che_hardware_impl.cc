@@ -18,8 +18,13 @@ ChEHardwareImpl::ChEHardwareImpl(SharedData& shared) : EngineInterface(shared) {
 
 ChEHardwareImpl::~ChEHardwareImpl() { shared_.AddTrace(kTraceMemory, "~ChEHardwareImpl() - dtor"); }
 
-bool ChEHardwareImpl::Begin(const char* operation) {
+AudioDeviceModule& ChEHardwareImpl::Device(const char* operation) {
   shared_.AddTrace(kTraceApiCall, "%s()", operation);
+  return *shared_.device;
+}
+
+bool ChEHardwareImpl::Begin(const char* operation) {
+  Device(operation);
   return shared_.RequireInit(operation);
 }
 
@@ -83,7 +88,7 @@ int ChEHardwareImpl::GetPlayoutDeviceStatus(bool& available) {
 
 // ---- Changing the device
 
-int ChEHardwareImpl::SetRecordingDevice(int index, StereoChannel channel) {
+int ChEHardwareImpl::SetRecordingDevice(int index, StereoChannel channel, bool dual_microphone) {
   shared_.AddTrace(kTraceApiCall, "SetRecordingDevice(index=%d, recordingChannel=%d)", index, channel);
   return SwitchRecordingDevice(channel, [index](AudioDeviceModule& device) {
     return IsSystemChoice(index)
@@ -92,7 +97,7 @@ int ChEHardwareImpl::SetRecordingDevice(int index, StereoChannel channel) {
   });
 }
 
-int ChEHardwareImpl::SetRecordingDevice(const char* id, StereoChannel channel) {
+int ChEHardwareImpl::SetRecordingDevice(const char* id, StereoChannel channel, bool dual_microphone) {
   if (id == nullptr) return shared_.Fail(kInvalidArgument, "SetRecordingDevice() invalid argument");
   shared_.AddTrace(kTraceApiCall, "SetRecordingDevice(id=%s, recordingChannel=%d)", id, channel);
   return SwitchRecordingDevice(channel,
@@ -190,12 +195,12 @@ int ChEHardwareImpl::SwitchPlayoutDevice(const Select& select) {
 
 int ChEHardwareImpl::GetCurrentRecordingDevice(char* id) {
   if (id == nullptr) return shared_.Fail(kInvalidArgument, "GetCurrentRecordingDevice() invalid argument");
-  return shared_.device->CurrentRecordingDevice(id);
+  return Device("GetCurrentRecordingDevice").CurrentRecordingDevice(id);
 }
 
 int ChEHardwareImpl::GetCurrentPlayoutDevice(char* id) {
   if (id == nullptr) return shared_.Fail(kInvalidArgument, "GetCurrentPlayoutDevice() invalid argument");
-  return shared_.device->CurrentPlayoutDevice(id);
+  return Device("GetCurrentPlayoutDevice").CurrentPlayoutDevice(id);
 }
 
 // ---- The device module
@@ -229,6 +234,11 @@ int ChEHardwareImpl::GetCPULoad(int& percent) {
   }
   percent = load;
   shared_.AddTrace(kTraceInfo, "  Output: loadPercent = %d", percent);
+  return 0;
+}
+
+int ChEHardwareImpl::SetAudioDeviceVPIOState(bool enable) {
+  Device("SetAudioDeviceVPIOState");
   return 0;
 }
 

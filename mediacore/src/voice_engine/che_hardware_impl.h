@@ -18,21 +18,31 @@ class ChEHardwareImpl final : public EngineInterface<ChEHardware> {
   int GetPlayoutDeviceName(int index, char* name, char* id) override;
   int GetRecordingDeviceStatus(bool& available) override;
   int GetPlayoutDeviceStatus(bool& available) override;
-  int SetRecordingDevice(int index, StereoChannel channel) override;
-  int SetRecordingDevice(const char* id, StereoChannel channel) override;
+  int SetRecordingDevice(int index, StereoChannel channel, bool dual_microphone) override;
+  int SetRecordingDevice(const char* id, StereoChannel channel, bool dual_microphone) override;
   int SetPlayoutDevice(int index) override;
   int SetPlayoutDevice(const char* id) override;
   int GetCurrentRecordingDevice(char* id) override;
   int GetCurrentPlayoutDevice(char* id) override;
   int SetAudioDeviceLayer(int layer) override;
   int GetAudioDeviceLayer(int& layer) override;
-  int SetAudioDeviceVPIOState(bool enable) override { return 0; }
-  int SetAudioEarsBack(bool enable) override { return shared_.device->SetAudioEarsBack(enable); }
-  int SetAudioExternalDevice(bool enable) override { return shared_.device->SetExternalDevice(enable); }
-  int GetSpeakerVolume(unsigned& volume) override { return shared_.device->SpeakerVolume(&volume); }
-  int GetMicrophoneVolume(unsigned& volume) override { return shared_.device->MicrophoneVolume(&volume); }
-  int SetSpeakerVolume(unsigned volume) override { return shared_.device->SetSpeakerVolume(volume); }
-  int SetMicrophoneVolume(unsigned volume) override { return shared_.device->SetMicrophoneVolume(volume); }
+  int SetAudioDeviceVPIOState(bool enable) override;
+  int SetAudioEarsBack(bool enable) override { return Device("SetAudioEarsBack").SetAudioEarsBack(enable); }
+  int SetAudioExternalDevice(bool enable) override {
+    return Device("SetAudioExternalDevice").SetExternalDevice(enable);
+  }
+  int GetSpeakerVolume(unsigned& volume) override {
+    return Device("GetSpeakerVolume").SpeakerVolume(&volume);
+  }
+  int GetMicrophoneVolume(unsigned& volume) override {
+    return Device("GetMicrophoneVolume").MicrophoneVolume(&volume);
+  }
+  int SetSpeakerVolume(unsigned volume) override {
+    return Device("SetSpeakerVolume").SetSpeakerVolume(volume);
+  }
+  int SetMicrophoneVolume(unsigned volume) override {
+    return Device("SetMicrophoneVolume").SetMicrophoneVolume(volume);
+  }
   int GetCPULoad(int& percent) override;
   int NotifyLoudspeakerStatus(bool enable) override;
   int BackupAudioSessionCategory(const char* category) override;
@@ -55,7 +65,9 @@ class ChEHardwareImpl final : public EngineInterface<ChEHardware> {
   // Selects a device; returns 0 on success.
   using Select = std::function<int(AudioDeviceModule&)>;
 
-  // Traces the call. False, with the error recorded, before ChEBase::Init.
+  // Traces the call.
+  AudioDeviceModule& Device(const char* operation);
+  // The same. False, with the error recorded, before ChEBase::Init.
   bool Begin(const char* operation);
   int Unsupported(const char* operation, const char* message);
   // Both change the device under a running call.

@@ -24,7 +24,8 @@ class ChENetwork {
   virtual int RegisterChETransport(ChETransport& transport) = 0;
   virtual int DeRegisterChETransport() = 0;
 
-  // Check their arguments and drop the packet.
+  // Check their arguments and drop the packet. RTCP also asks where playout is, and records it as an error
+  // when that can't be told.
   virtual int ReceivedRTPPacket(const void* packet, int length) = 0;
   virtual int ReceivedRTCPPacket(const void* packet, int length) = 0;
 

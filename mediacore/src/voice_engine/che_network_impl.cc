@@ -1,5 +1,7 @@
 #include "voice_engine/che_network_impl.h"
 
+#include <strings.h>
+
 #include "system_wrappers/log_message.h"
 
 namespace VoctaRTC {
@@ -9,10 +11,21 @@ constexpr int kMinRtpBytes = 12;
 constexpr int kMaxRtpBytes = 1292;
 constexpr int kMinRtcpBytes = 4;
 
+// How fast the timestamps of what is played run. These two codecs don't count in samples.
+uint32_t TimestampRate(const AudioCodingModule& coding) {
+  CodecInst codec;
+  if (coding.ReceiveCodec(&codec) == 0) {
+    if (strcasecmp(codec.name, "G722") == 0) return 8000;
+    if (strcasecmp(codec.name, "opus") == 0) return 48000;
+  }
+  return static_cast<uint32_t>(coding.PlayoutFrequency());
+}
+
 }  // namespace
 
 int ChENetworkImpl::RegisterExternalTransport(Transport& transport) {
-  shared_.AddTrace(kTraceApiCall, "SetExternalTransport(transport=0x%p)", static_cast<void*>(&transport));
+  shared_.AddTrace(kTraceApiCall, "SetExternalTransport(transport=0x%zx)",
+                   reinterpret_cast<uintptr_t>(&transport));
   if (base_.external_transport().Set(transport)) return 0;
   return shared_.Fail(kInvalidOperation, "RegisterExternalTransport() external transport already enabled");
 }
@@ -60,7 +73,24 @@ int ChENetworkImpl::ReceivedRTCPPacket(const void* packet, int length) {
   if (packet == nullptr) {
     return shared_.Fail(kInvalidArgument, "ReceivedRTCPPacket() invalid data vector");
   }
+  UpdatePlayoutPosition();
   return 0;
+}
+
+void ChENetworkImpl::UpdatePlayoutPosition() {
+  PlayoutPosition position;
+  if (shared_.coding->PlayoutTimestamp(&position.timestamp) != 0) {
+    shared_.AddTrace(kTraceWarning, "UpdatePlayoutTimestamp() failed to read playout timestamp from the ACM");
+    shared_.Fail(kCannotReadTimestamp, "UpdatePlayoutTimestamp() failed to retrieve timestamp");
+    return;
+  }
+  if (shared_.device->PlayoutDelay(&position.delay_ms) != 0) {
+    shared_.AddTrace(kTraceWarning, "UpdatePlayoutTimestamp() failed to read playout delay from the ADM");
+    shared_.Fail(kCannotReadTimestamp, "UpdatePlayoutTimestamp() failed to retrieve playout delay");
+    return;
+  }
+  position.timestamp -= TimestampRate(*shared_.coding) / 1000 * position.delay_ms;
+  playout_position_ = position;
 }
 
 int ChENetworkImpl::ReceivedRawPacket(uint32_t uid, const void* packet, uint16_t length, int payload_type,

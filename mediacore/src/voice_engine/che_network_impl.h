@@ -7,6 +7,12 @@ namespace VoctaRTC {
 
 class ChENetworkImpl final : public EngineInterface<ChENetwork> {
  public:
+  // What the loudspeaker plays, as of the last RTCP packet.
+  struct PlayoutPosition {
+    uint32_t timestamp = 0;
+    uint16_t delay_ms = 0;  // from the decoder to the loudspeaker
+  };
+
   ChENetworkImpl(SharedData& shared, ChEBaseImpl& base) : EngineInterface(shared), base_(base) {}
 
   int RegisterExternalTransport(Transport& transport) override;
@@ -18,8 +24,14 @@ class ChENetworkImpl final : public EngineInterface<ChENetwork> {
   int ReceivedRawPacket(uint32_t uid, const void* packet, uint16_t length, int payload_type,
                         uint32_t timestamp, uint16_t sequence_number) override;
 
+  const PlayoutPosition& playout_position() const { return playout_position_; }
+
  private:
+  // Leaves the position as it is, with the error recorded, when it can't be read.
+  void UpdatePlayoutPosition();
+
   ChEBaseImpl& base_;
+  PlayoutPosition playout_position_;
 };
 
 }  // namespace VoctaRTC

@@ -1,6 +1,8 @@
 // The tests of the devices that the engine offers.
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include "common_audio/audio_file/audio_file_writer_wave.h"
 #include "voice_engine/test_engine.h"
 
@@ -83,31 +85,35 @@ constexpr G7221cCodec kFakeCodec = {FakeG7221c::Create, FakeG7221c::Init,   Fake
                                     FakeG7221c::Free,   FakeG7221c::Create, FakeG7221c::Init,
                                     FakeG7221c::Decode, FakeG7221c::Free};
 
-TEST(DeviceCheckTest, RecordsALevelledIntro) {
-  TestEngine engine;
-  ChEBaseTestImpl test(engine->shared, &kFakeCodec);
+TEST(DeviceCheckTest, RecordsAndPlaysLevelledIntros) {
+  TestEngine engine(AudioProcessing::Create(1), &kFakeCodec);
+  ChEBase& base = engine->base;
   const TestFile file("intro.pcm");
-  EXPECT_EQ(test.StartRecordIntro("/no/such/folder/intro.pcm", 32000), -1);
-  EXPECT_EQ(test.StartRecordIntro(file.path(), 16000), -1);
-  ASSERT_EQ(test.StartRecordIntro(file.path(), 32000), 0);
-  uint32_t microphone_level = 0;
-  for (int i = 0; i < 300; ++i) {
-    const TestDevice::Block quiet = Tone(500, i, 1000);
-    test.RecordedDataIsAvailable(quiet.data(), TestDevice::kBlock, 2, 1, TestDevice::kSampleRateHz, 0, 0, 0,
-                                 false, microphone_level);
-  }
-  EXPECT_EQ(test.StopRecordIntro(), 0);
+  EXPECT_EQ(base.StartRecordIntro(file.path(), 8000, 1000), -1);
+  for (const int loudness : {1000, 15000}) {
+    SCOPED_TRACE(loudness);
+    ASSERT_EQ(base.InitHWTest(false), 0);
+    EXPECT_EQ(base.StartRecordIntro("/no/such/folder/intro.pcm", 8000, 1000), -1);
+    ASSERT_EQ(base.StartRecordIntro(file.path(), 8000, 1000), 0);
+    ASSERT_EQ(base.StartTestSend(std::numeric_limits<int>::max()), 0);
+    for (int i = 0; i < 300; ++i) engine.device().Capture(Tone(500, i, loudness));
+    EXPECT_EQ(base.StopRecordIntro(), 0);
+    EXPECT_EQ(base.StopTestSend(), 0);
+    EXPECT_EQ(base.TerminateTest(), 0);
 
-  ASSERT_EQ(test.StartMeetingDecode(file.path(), 48000), 0);
-  int16_t loudest = 0;
-  for (int i = 0; i < 299; ++i) {
-    TestDevice::Block block(TestDevice::kBlock);
-    uint32_t written = 0;
-    test.NeedMorePlayData(TestDevice::kBlock, 2, 1, TestDevice::kSampleRateHz, block.data(), written);
-    if (i > 100) loudest = std::max(loudest, *std::ranges::max_element(block));
+    ASSERT_EQ(base.InitHWTest(true), 0);
+    ASSERT_EQ(base.StartTestPlayout(file.path(), 48000), 0);
+    int16_t loudest = 0;
+    for (int i = 0; i < 299; ++i) {
+      const TestDevice::Block block = engine.device().Play();
+      if (i > 100) loudest = std::max(loudest, *std::ranges::max_element(block));
+    }
+    EXPECT_GT(loudest, 4000);
+    EXPECT_LT(loudest, 20000);
+    EXPECT_EQ(base.StopTestPlayout(true), 0);
+    EXPECT_FALSE(engine.device().playing);
+    EXPECT_EQ(base.TerminateTest(), 0);
   }
-  EXPECT_GT(loudest, 4000);
-  EXPECT_LT(loudest, 32767);
 }
 
 }  // namespace

@@ -33,6 +33,7 @@ SharedData::SharedData(int32_t instance_id, VoiceModules modules, EngineReferenc
       process_thread(ProcessThread::CreateProcessThread("AudioProcessThread")),
       device(std::move(modules.device)),
       coding(std::move(modules.coding)),
+      intro_codec(modules.intro_codec),
       mixer(instance_id, *near_end, statistics) {
   Trace::CreateTrace();
   if (ICMFileObserver* const files = codingModuleFileObserver) coding_module_file = files->CreateFile(0);

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "common_audio/audio_file/g7221c_codec.h"
 #include "modules/audio_coding/audio_coding_module.h"
 #include "modules/audio_device/audio_device_module.h"
 #include "modules/audio_processing/audio_processing.h"
@@ -31,6 +32,8 @@ struct VoiceModules {
   std::unique_ptr<AudioProcessing> far_end;
   DeviceReference device;
   std::unique_ptr<AudioCodingModule> coding;
+  // For the recording of an intro; without it there is none.
+  const G7221cCodec* intro_codec = nullptr;
 };
 
 // Counts who uses the engine; it ends with the last.
@@ -77,6 +80,7 @@ class SharedData {
   const std::unique_ptr<ProcessThread> process_thread;
   DeviceReference device;
   const std::unique_ptr<AudioCodingModule> coding;  // for sending; each remote user has one more
+  const G7221cCodec* const intro_codec;             // or null
   OutputMixer mixer;
 
   Registration<AudioEngineObserver> observer;

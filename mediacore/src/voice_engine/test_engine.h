@@ -100,9 +100,11 @@ class TestDevice final : public AudioDeviceDummy {
 // A voice engine over a test device.
 class TestEngine {
  public:
-  explicit TestEngine(std::unique_ptr<AudioProcessing> near_end = AudioProcessing::Create(1)) {
+  explicit TestEngine(std::unique_ptr<AudioProcessing> near_end = AudioProcessing::Create(1),
+                      const G7221cCodec* intro_codec = nullptr) {
     VoiceModules modules = VoiceModules::Create(1);
     modules.near_end = std::move(near_end);
+    modules.intro_codec = intro_codec;
     auto* const module = new Module(device_);
     module->AddRef();
     modules.device.reset(module);

@@ -30,6 +30,11 @@ class VoEVideoSync {
   virtual int GetLastReceivedTimestamp(uint32_t uid, uint32_t& timestamp) = 0;
   virtual int GetLastReceivedTimeMs(uint32_t uid, int64_t& time_ms) = 0;
 
+  // Lets the file that replaces the microphone (ChEBase::StartFileAsInput) begin again with the next packet.
+  virtual void RequestFileRestart() = 0;
+  // True once after a request, for who carries it out.
+  virtual bool TakeFileRestartRequest() = 0;
+
  protected:
   ~VoEVideoSync() = default;
 };

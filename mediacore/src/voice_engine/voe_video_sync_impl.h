@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "voice_engine/shared_data.h"
 #include "voice_engine/voe_video_sync.h"
 
@@ -20,6 +22,11 @@ class VoEVideoSyncImpl final : public EngineInterface<VoEVideoSync> {
   int GetNTP(uint32_t uid, uint32_t& seconds, uint32_t& fraction) override;
   int GetLastReceivedTimestamp(uint32_t uid, uint32_t& timestamp) override;
   int GetLastReceivedTimeMs(uint32_t uid, int64_t& time_ms) override;
+  void RequestFileRestart() override { wants_file_restart_ = true; }
+  bool TakeFileRestartRequest() override { return wants_file_restart_.exchange(false); }
+
+ private:
+  std::atomic<bool> wants_file_restart_ = false;
 };
 
 }  // namespace VoctaRTC

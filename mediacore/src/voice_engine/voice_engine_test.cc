@@ -119,21 +119,21 @@ TEST_F(VoiceEngineTest, TellsWhatTheDeviceWarnsOf) {
 
 TEST_F(VoiceEngineTest, ChangesDevicesDuringTheCall) {
   ASSERT_EQ(base().Init(), 0);
-  EXPECT_EQ(engine_->hardware.SetRecordingDevice(2, kStereoBoth), 0);
+  EXPECT_EQ(engine_->hardware.SetRecordingDevice(2, kStereoBoth, false), 0);
   EXPECT_FALSE(engine_.device().recording);
   base().StartSend();
-  EXPECT_EQ(engine_->hardware.SetRecordingDevice(3, kStereoBoth), 0);
+  EXPECT_EQ(engine_->hardware.SetRecordingDevice(3, kStereoBoth, false), 0);
   EXPECT_EQ(engine_.device().recording_device, 3);
   EXPECT_TRUE(engine_.device().recording);
   EXPECT_EQ(engine_.device().recording_starts, 2);
-  EXPECT_EQ(engine_->hardware.SetRecordingDevice("unplugged", kStereoBoth), -1);
+  EXPECT_EQ(engine_->hardware.SetRecordingDevice("unplugged", kStereoBoth, false), -1);
   EXPECT_TRUE(engine_.device().recording);
 
   base().StartPlayout();
   EXPECT_EQ(engine_->hardware.SetPlayoutDevice("unplugged"), -1);
   EXPECT_TRUE(engine_.device().playing);
 
-  EXPECT_EQ(engine_->hardware.SetRecordingDevice(nullptr, kStereoBoth), -1);
+  EXPECT_EQ(engine_->hardware.SetRecordingDevice(nullptr, kStereoBoth, false), -1);
   EXPECT_EQ(engine_.LastError(), kInvalidArgument);
   EXPECT_EQ(engine_->hardware.SetAudioDeviceLayer(0), -1);
   EXPECT_EQ(engine_.LastError(), kAlreadyInitialized);
@@ -169,6 +169,29 @@ TEST_F(VoiceEngineTest, DoubtsImpossibleDelays) {
     EXPECT_EQ(engine_->video_sync.GetDelayEstimate(1, &jitter_ms, &playout_ms), 0);
     EXPECT_EQ(playout_ms, told);
   }
+}
+
+TEST_F(VoiceEngineTest, AnRtcpPacketTellsWherePlayoutIs) {
+  ASSERT_EQ(base().Init(), 0);
+  AudioCodingModule& coding = *engine_->shared.coding;
+  ChENetworkImpl& network = engine_->network;
+  constexpr uint8_t kPacket[4] = {};
+  EXPECT_EQ(network.ReceivedRTCPPacket(kPacket, sizeof(kPacket)), 0);
+  EXPECT_EQ(engine_.LastError(), kCannotReadTimestamp);  // nothing has come yet
+
+  CodecInst codec;
+  ASSERT_EQ(AudioCodingModule::Codec("L16", &codec, 16000, 1, -1), 0);
+  ASSERT_EQ(coding.RegisterReceiveCodec(codec), 0);
+  constexpr uint8_t kSound[320] = {};
+  ASSERT_EQ(coding.IncomingPayload(kSound, static_cast<uint8_t>(codec.payload_type), 100'000, 1), 0);
+  AudioFrame frame;
+  ASSERT_EQ(coding.PlayoutData10Ms(-1, &frame), 0);
+  uint32_t decoded = 0;
+  ASSERT_EQ(coding.PlayoutTimestamp(&decoded), 0);
+  engine_.device().playout_delay_ms = 30;
+  EXPECT_EQ(network.ReceivedRTCPPacket(kPacket, sizeof(kPacket)), 0);
+  EXPECT_EQ(network.playout_position().timestamp, decoded - 30 * 16);
+  EXPECT_EQ(network.playout_position().delay_ms, 30);
 }
 
 TEST_F(VoiceEngineTest, ChoosesCodecs) {

@@ -40,6 +40,8 @@ enum ClientRole : int32_t {  // in a live broadcast
 };
 
 enum InterfaceId : int32_t {
+  kAudioDeviceManager = 1,     // AudioDeviceManager
+  kVideoDeviceManager = 2,     // VideoDeviceManager
   kParameterAccessor = 3,      // ParameterAccessor
   kMediaEngineRegistrar = 4,   // MediaEngineRegistrar
   kRtcEngineInterface = 44221  // IRtcEngineEx
@@ -68,7 +70,8 @@ class IRtcEngine {
   // A second call changes nothing. -101 without an application id.
   virtual int initialize(const RtcEngineContext& context) = 0;
 
-  // Hands out a further interface of the engine, as the ids name it. See also getParameterAccessor.
+  // Hands out a further interface of the engine, as the ids name it: -2 for an unknown id, -4 for one that
+  // this engine doesn't have. See also getParameterAccessor.
   virtual int queryInterface(InterfaceId id, void** object) = 0;
 
   virtual const char* getVersion(int* build) = 0;

@@ -70,7 +70,7 @@ struct FakeReporter : ICallReporter {
   explicit FakeReporter(std::vector<int32_t>& slots) : slots(slots) { slots.assign(107, 0); }
   std::span<int32_t> counters() override { return slots; }
   void reportCounters() override { ++slots[0]; }  // a slot that is never sent
-  int reportWebAgentVideoStats(const WebAgentVideoStats&) override { return 0; }
+  int reportWebAgentVideoStats(const WebAgentVideoStats& stats) override { return stats.counters[0]; }
   std::vector<int32_t>& slots;
 };
 
@@ -225,6 +225,8 @@ TEST_F(CallManagerTest, ManyPeersAndAudienceHearNothingOfIt) {
   EXPECT_TRUE(sent.messages[0].allowedForAudience);
   run(500);
   EXPECT_FALSE(tells());
+  call().leaveChannel();
+  EXPECT_THAT(sent.messages, IsEmpty());
 }
 
 TEST_F(CallManagerTest, PeersCommandWhatIsTheirs) {
@@ -484,16 +486,19 @@ TEST_F(CallManagerTest, FillsTheQualityReport) {
   for (int i = 0; i < 2; ++i) manager().onVideoCodecStat(video);
   VideoLinkPacket picture;
   picture.payload = "picture";
-  picture.frameKind = 2;
+  picture.codec = 2;
+  picture.flags = 4;
   for (int i = 0; i < 60; ++i) manager().sendVideoPacket(picture);
   settings().audio.mutePeers.set(true);
+  EXPECT_EQ(manager().reportWebAgentVideoStats({.uid = 9, .counters = {122}}), 122);
   EXPECT_EQ(slots[0], 0);
   run(6000);
   EXPECT_EQ(slots[0], 1);
 
   const std::pair<size_t, int> expected[] = {
-      {21, 2},  {27, 0},   {28, 150}, {29, 100}, {39, 2},  {52, kRoleAudience}, {60, 40},  {72, 16}, {73, 50},
-      {77, 50}, {79, 640}, {80, 360}, {81, 15},  {83, 15}, {89, 400},           {92, 100}, {96, 14}, {105, 0},
+      {21, 2},  {27, 0},   {28, 150}, {29, 100}, {36, 1},   {39, 2},   {52, kRoleAudience},
+      {60, 40}, {72, 16},  {73, 50},  {77, 50},  {79, 640}, {80, 360}, {81, 15},
+      {83, 15}, {89, 400}, {92, 100}, {96, 14},  {105, 0},
   };
   for (const auto& [slot, value] : expected) EXPECT_EQ(slots[slot], value) << slot;
   EXPECT_NEAR(slots[13], 30, 1);
@@ -503,6 +508,29 @@ TEST_F(CallManagerTest, FillsTheQualityReport) {
   const std::vector<std::string> heard = context.takeEvents();
   EXPECT_THAT(heard, Contains("warning 1021 audio recording device is malfunctioning"));
   EXPECT_THAT(heard, Not(Contains(StartsWith("warning 1020"))));
+}
+
+TEST_F(CallManagerTest, GradesTheAudioDevices) {
+  join();
+  std::vector<std::pair<uint32_t, uint32_t>> grades;
+  SlotOwner slots;
+  call().signals().endpointQuality.connect(&slots, [&](const EndpointQuality& quality) {
+    grades.emplace_back(quality.recording, quality.playout);
+  });
+  // In two seconds each.
+  const std::pair<int, int> calls[] = {{0, 0}, {0, 100}, {60, 100}, {100, 92}, {100, 82}, {100, 0}, {100, 0}};
+  run(10);
+  for (const auto& [captured, played] : calls) {
+    events.captureCalls += captured;
+    events.playoutCalls += played;
+    run(2000);
+  }
+  // The first is not graded; a bad one counts twice.
+  EXPECT_THAT(
+      grades,
+      ElementsAre(std::pair(kQualityUnknown, kQualityExcellent), std::pair(kQualityBad, kQualityExcellent),
+                  std::pair(kQualityBad, kQualityGood), std::pair(kQualityExcellent, kQualityPoor),
+                  std::pair(kQualityExcellent, kQualityPoor), std::pair(kQualityExcellent, kQualityUnknown)));
 }
 
 TEST(CallStatsTest, Texts) {

@@ -129,10 +129,10 @@ void CallStats::onAudioPacketSent(const AudioLinkPacket& packet, bool ok) {
 }
 
 void CallStats::onVideoFrameSent(const VideoLinkPacket& packet) {
-  constexpr uint8_t kStreamFlag = 4;
+  constexpr uint8_t kHardwareEncoder = 4;
   ++m_videoPackets.sent;
-  m_lastVideoFrameKind = packet.frameKind;
-  m_lastVideoFlag = packet.streamType & kStreamFlag;
+  m_lastVideoCodec = packet.codec;
+  m_isVideoEncodedByHardware = packet.flags & kHardwareEncoder;
   m_videoBytes.sent += static_cast<uint32_t>(packet.payload.size());
 }
 
@@ -211,7 +211,7 @@ void CallStats::onTimer() {
 }
 
 void CallStats::update(uint32_t elapsedMs) {
-  m_monitor.evaluate(static_cast<uint32_t>(std::abs(int64_t{elapsedMs} - int64_t{kTickMs})));
+  m_monitor.evaluate(elapsedMs, static_cast<uint32_t>(std::abs(int64_t{elapsedMs} - int64_t{kTickMs})));
 
   const TrafficCounters& engine = m_context.engineContext().networkEngine().traffic();
   TrafficCounters total;
@@ -313,8 +313,8 @@ void CallStats::reportEngineEvents(Counters& counters, uint32_t elapsedMs) {
   counters.set(16, now.outputRouting);
   counters.set(17, now.magicId);
   counters.set(20, m_lastAudioType);
-  counters.set(21, m_lastVideoFrameKind);
-  counters.set(36, m_lastVideoFlag);
+  counters.set(21, m_lastVideoCodec);
+  counters.set(36, m_isVideoEncodedByHardware);
   const int64_t captureRate = rate(&Events::captureCalls);
   const int64_t playoutRate = rate(&Events::playoutCalls);
   counters.set(13, captureRate);

@@ -110,8 +110,8 @@ class CallStats {
   VideoSums m_receivedVideo;
   media::ChatEngineEventData m_lastEvents;
   uint8_t m_lastAudioType = 0;
-  uint8_t m_lastVideoFrameKind = 0;
-  bool m_lastVideoFlag = false;
+  uint8_t m_lastVideoCodec = 0;
+  bool m_isVideoEncodedByHardware = false;
 
   std::unique_ptr<Timer> m_timer;
 };

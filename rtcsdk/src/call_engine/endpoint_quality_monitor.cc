@@ -1,9 +1,11 @@
 #include "call_engine/endpoint_quality_monitor.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "call_engine/vos_qos.h"
 #include "common/log.h"
+#include "common/timed_queue.h"
 #include "context/call_context.h"
 #include "network/network_info.h"
 #include "network/network_monitor.h"
@@ -18,22 +20,46 @@ constexpr int32_t kLostPingMs = 10000;
 enum CounterSlot : size_t {
   kAppCpuSlot = 40,
   kTotalCpuSlot = 41,
-  kGatewayRttSlot = 44,
-  kPublicAddressRttSlot = 45,
-  kCommandWaitSlot = 46,
-  kCallbackWaitSlot = 47,
+  kCommandWaitSlot = 44,
+  kCallbackWaitSlot = 45,
+  kGatewayRttSlot = 46,
+  kPublicAddressRttSlot = 47,
   kEncoderSlot = 48,
   kDecoderSlot = 49,
   kAudioTimeSlot = 50,
   kVideoTimeSlot = 51,
 };
 
+// The highest value that still gets each grade. What is above them all is bad.
+struct GradeLimits {
+  uint32_t excellent;
+  uint32_t good;
+  uint32_t poor;
+};
+constexpr GradeLimits kQueueWaitMs{10, 20, 100};
+constexpr GradeLimits kTimerJitterMs{20, 30, 100};
+constexpr GradeLimits kMissedAudioCalls{2, 5, 10};  // in a second
+constexpr GradeLimits kCpuLoad{5000, 7500, 9500};   // in 0.01 %
+
 std::string withoutScope(const std::string& address) { return address.substr(0, address.find('%')); }
 
-uint32_t gradeOf(uint32_t value, uint32_t excellent, uint32_t good, uint32_t poor) {
-  if (value <= excellent) return kQualityExcellent;
-  if (value <= good) return kQualityGood;
-  return value <= poor ? kQualityPoor : kQualityBad;
+uint32_t gradeOf(uint32_t value, const GradeLimits& limits) {
+  if (value <= limits.excellent) return kQualityExcellent;
+  if (value <= limits.good) return kQualityGood;
+  return value <= limits.poor ? kQualityPoor : kQualityBad;
+}
+
+// A device that is off doesn't call at all.
+uint32_t gradeOfAudio(uint32_t callsPerSecond) {
+  constexpr uint32_t kExpected = 50;
+  if (!callsPerSecond) return kQualityUnknown;
+  return gradeOf(kExpected - std::min(callsPerSecond, kExpected), kMissedAudioCalls);
+}
+
+void logGrades(const EndpointQuality& quality) {
+  const auto name = [](uint32_t grade) { return getNetworkQualityName(static_cast<int>(grade)); };
+  log(kLogDebug, "[ep] A/recoding %s A/playout %s S/CPU %s S/throughput %s", name(quality.recording),
+      name(quality.playout), name(quality.cpu), name(quality.throughput));
 }
 
 }  // namespace
@@ -53,6 +79,7 @@ EndpointQualityMonitor::EndpointQualityMonitor(CallContext& context)
   if (MediaEngineControl* media = context.mediaEngine()) media->getEngineEvents(m_lastEvents);
   m_pinger.open();
   if (!isCellular()) pingGateway();
+  logGrades({});
 }
 
 bool EndpointQualityMonitor::isCellular() const {
@@ -104,13 +131,9 @@ void EndpointQualityMonitor::onCountersReported() {
   writeCounters();
 }
 
-void EndpointQualityMonitor::evaluate(uint32_t timerJitterMs) {
-  const host::CpuMeter::Load cpu = m_cpuMeter.read();
-  for (host::CpuMeter::Load* highest : {&m_maxCpu, &m_maxReportedCpu}) {
-    highest->process = std::max(highest->process, cpu.process);
-    highest->system = std::max(highest->system, cpu.system);
-  }
-  measureCodecs();
+void EndpointQualityMonitor::evaluate(uint32_t elapsedMs, uint32_t timerJitterMs) {
+  measureCpu();
+  measureAudio(elapsedMs);
   log(kLogDebug, "[ep] sdk audio tx/rx time %d/%d video tx/rx time %d/%d ms/50 frames, total %d ms",
       audioSent.msPer50(), audioReceived.msPer50(), videoSent.msPer50(), videoReceived.msPer50(),
       audioSent.totalMs + audioReceived.totalMs + videoSent.totalMs + videoReceived.totalMs);
@@ -123,15 +146,45 @@ void EndpointQualityMonitor::evaluate(uint32_t timerJitterMs) {
   writeCounters();
   audioSent = audioReceived = videoSent = videoReceived = {};
   if (std::exchange(m_isFirstRun, false)) return;
-  gradeThroughput(commands, callbacks, timerJitterMs);
+  log(kLogDebug, "[ep] pickup i/o %d/%d timer %d", commands.meanWaitMs, callbacks.meanWaitMs, timerJitterMs);
+  grade(std::max(commands.meanWaitMs, callbacks.meanWaitMs), timerJitterMs);
 }
 
-void EndpointQualityMonitor::measureCodecs() {
+void EndpointQualityMonitor::grade(uint32_t queueWaitMs, uint32_t timerJitterMs) {
+  m_recordingGrades.add(gradeOfAudio(m_captureRate));
+  m_playoutGrades.add(gradeOfAudio(m_playoutRate));
+  m_throughputGrades.add(
+      std::max(gradeOf(queueWaitMs, kQueueWaitMs), gradeOf(timerJitterMs, kTimerJitterMs)));
+  const EndpointQuality quality{.recording = m_recordingGrades.worst(),
+                                .playout = m_playoutGrades.worst(),
+                                .throughput = m_throughputGrades.worst(),
+                                .cpu = gradeOf(static_cast<uint32_t>(m_steadyCpu), kCpuLoad)};
+  logGrades(quality);
+  m_context.signals().endpointQuality(quality);
+}
+
+void EndpointQualityMonitor::measureCpu() {
+  const host::CpuMeter::Load cpu = m_cpuMeter.read();
+  for (host::CpuMeter::Load* highest : {&m_maxCpu, &m_maxReportedCpu}) {
+    highest->process = std::max(highest->process, cpu.process);
+    highest->system = std::max(highest->system, cpu.system);
+  }
+  // A short peak doesn't make a slow device.
+  m_steadyCpu = std::min(cpu.system, std::exchange(m_lastCpu, cpu.system));
+}
+
+void EndpointQualityMonitor::measureAudio(uint32_t elapsedMs) {
   MediaEngineControl* media = m_context.mediaEngine();
   media::ChatEngineEventData events;
-  if (!media || media->getEngineEvents(events)) return;
+  if (!media || media->getEngineEvents(events)) {
+    m_captureRate = m_playoutRate = 0;
+    return;
+  }
   const int frames = events.encodedFrames - m_lastEvents.encodedFrames;
+  const int captured = events.captureCalls - m_lastEvents.captureCalls;
   const int played = events.playoutCalls - m_lastEvents.playoutCalls;
+  m_captureRate = static_cast<uint32_t>(captured) * 1000 / elapsedMs;
+  m_playoutRate = static_cast<uint32_t>(played) * 1000 / elapsedMs;
   m_encoderMs =
       frames > 0 ? static_cast<uint32_t>((events.captureMs - m_lastEvents.captureMs) * 50 / frames) : 0;
   m_decoderMs =
@@ -146,33 +199,14 @@ void EndpointQualityMonitor::writeCounters() {
   if (counters.size() <= kVideoTimeSlot) return;
   counters[kAppCpuSlot] = m_maxReportedCpu.process / 100;
   counters[kTotalCpuSlot] = m_maxReportedCpu.system / 100;
-  counters[kGatewayRttSlot] = m_gateway.worstRttMs;
-  counters[kPublicAddressRttSlot] = m_publicAddress.worstRttMs;
   counters[kCommandWaitSlot] = static_cast<int32_t>(m_longestCommandWaitMs);
   counters[kCallbackWaitSlot] = static_cast<int32_t>(m_longestCallbackWaitMs);
+  counters[kGatewayRttSlot] = m_gateway.worstRttMs;
+  counters[kPublicAddressRttSlot] = m_publicAddress.worstRttMs;
   counters[kEncoderSlot] = static_cast<int32_t>(m_encoderMs);
   counters[kDecoderSlot] = static_cast<int32_t>(m_decoderMs);
   counters[kAudioTimeSlot] = static_cast<int32_t>(audioSent.msPer50() + audioReceived.msPer50());
   counters[kVideoTimeSlot] = static_cast<int32_t>(videoSent.msPer50() + videoReceived.msPer50());
-}
-
-void EndpointQualityMonitor::gradeThroughput(const QueueStats& commands, const QueueStats& callbacks,
-                                             uint32_t timerJitterMs) {
-  constexpr size_t kHistory = 2;
-  const uint32_t waitMs = std::max(commands.meanWaitMs, callbacks.meanWaitMs);
-  const uint32_t grade = std::max(gradeOf(waitMs, 10, 20, 100), gradeOf(timerJitterMs, 20, 30, 100));
-  m_throughputGrades.push_front(grade);
-  if (m_throughputGrades.size() > kHistory) m_throughputGrades.pop_back();
-  log(kLogDebug, "[ep] pickup i/o %d/%d timer %d", commands.meanWaitMs, callbacks.meanWaitMs, timerJitterMs);
-
-  EndpointQuality quality;
-  quality.throughput = *std::max_element(m_throughputGrades.begin(), m_throughputGrades.end());
-  log(kLogDebug, "[ep] A/recoding %s A/playout %s S/CPU %s S/throughput %s",
-      getNetworkQualityName(static_cast<int>(quality.recording)),
-      getNetworkQualityName(static_cast<int>(quality.playout)),
-      getNetworkQualityName(static_cast<int>(quality.cpu)),
-      getNetworkQualityName(static_cast<int>(quality.throughput)));
-  m_context.signals().endpointQuality(quality);
 }
 
 }  // namespace vocta::rtc

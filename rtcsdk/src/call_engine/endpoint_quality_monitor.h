@@ -1,11 +1,11 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
-#include <deque>
 #include <string>
 
 #include "common/signal.h"
-#include "common/timed_queue.h"
 #include "mediacore/engine_events.h"
 #include "network/icmp_pinger.h"
 #include "platform/host.h"
@@ -27,13 +27,24 @@ struct PacketTimes {
   uint32_t msPer50() const { return packets ? totalMs * 50 / packets : 0; }
 };
 
-// Watches this side of a call: the way to the gateway and to our own public address, the processor, and how
-// long packets and events wait inside the SDK. The call's statistics drive it.
+// The last two grades of one thing, of which the worse counts.
+class GradeHistory {
+ public:
+  void add(uint32_t grade) { m_grades = {grade, m_grades[0]}; }
+  uint32_t worst() const { return std::max(m_grades[0], m_grades[1]); }
+
+ private:
+  std::array<uint32_t, 2> m_grades{};
+};
+
+// Watches this side of a call: the way to the gateway and to our own public address, the processor, the audio
+// devices, and how long packets and events wait inside the SDK. The call's statistics drive it.
 class EndpointQualityMonitor : public SlotOwner {
  public:
   explicit EndpointQualityMonitor(CallContext& context);
 
-  void evaluate(uint32_t timerJitterMs);
+  // `elapsedMs` since the last time, `timerJitterMs` from when it should have been.
+  void evaluate(uint32_t elapsedMs, uint32_t timerJitterMs);
 
   // In 0.01 %: the highest since the last summary.
   int32_t appCpu() const { return m_maxCpu.process; }
@@ -57,9 +68,10 @@ class EndpointQualityMonitor : public SlotOwner {
   void pingGateway();
   void onPing(const IcmpPinger::Target& target, int32_t rttMs);
   bool isCellular() const;
-  void measureCodecs();
+  void measureCpu();
+  void measureAudio(uint32_t elapsedMs);
+  void grade(uint32_t queueWaitMs, uint32_t timerJitterMs);
   void writeCounters();
-  void gradeThroughput(const QueueStats& commands, const QueueStats& callbacks, uint32_t timerJitterMs);
 
   CallContext& m_context;
   IcmpPinger m_pinger;
@@ -68,12 +80,18 @@ class EndpointQualityMonitor : public SlotOwner {
   host::CpuMeter m_cpuMeter;
   host::CpuMeter::Load m_maxCpu;          // since the last summary
   host::CpuMeter::Load m_maxReportedCpu;  // since the last counter report
+  int32_t m_lastCpu = 0;                  // of the whole system
+  int32_t m_steadyCpu = 0;
   media::ChatEngineEventData m_lastEvents;
+  uint32_t m_captureRate = 0;  // calls of the audio devices per second
+  uint32_t m_playoutRate = 0;
   uint32_t m_encoderMs = 0;  // per 50 frames
   uint32_t m_decoderMs = 0;
   uint32_t m_longestCommandWaitMs = 0;
   uint32_t m_longestCallbackWaitMs = 0;
-  std::deque<uint32_t> m_throughputGrades;  // the newest first
+  GradeHistory m_recordingGrades;
+  GradeHistory m_playoutGrades;
+  GradeHistory m_throughputGrades;
   bool m_isFirstRun = true;
 };
 

@@ -201,6 +201,32 @@ TEST_F(LinksTest, ASilentServerIsLostAndAnyWordOfItJoinsAgain) {
   EXPECT_TRUE(call().isJoined());
 }
 
+TEST_F(LinksTest, PacketsFromBeforeAServerWasLostAreNoLosses) {
+  join();
+  relay.isSilent = true;
+  run(4700);
+  LinkPacketCounts counts{0, 5000, 9000};
+  relay.onMessage<VosPing1>([&](const VosPing1&) {
+    VosPing1Response response;
+    response.audio = counts;
+    relay.send(response);
+  });
+  LinkQuality quality;
+  SlotOwner slots;
+  call().signals().vosQualityUpdated.connect(&slots,
+                                             [&](uint32_t, const LinkQuality& now) { quality = now; });
+  relay.send(VosNotice83());
+  relay.isSilent = false;
+  run(20);
+  ASSERT_TRUE(call().isJoined());
+  EXPECT_EQ(quality.audioRxLoss, 0);
+  for (int i = 0; i < 95; ++i) relay.send(VosAudioPacket());
+  counts = {100, 5090, 9100};
+  run(3000);
+  EXPECT_EQ(quality.audioTxLoss, 10);
+  EXPECT_EQ(quality.audioRxLoss, 5);
+}
+
 TEST_F(LinksTest, AServerThatNobodyReachesIsTriedAndThenTheNext) {
   relay.isSilent = true;
   named = {&relay, &secondRelay};
@@ -235,6 +261,24 @@ TEST_F(LinksTest, ACallThatAServerEndsComesBackWithANewKey) {
     EXPECT_EQ(directory.last<VocsCreateChannelRequest>().key, renewal.key);
     EXPECT_EQ(relay.last<VosLoginRequest>().ticket, renewal.ticket);
   }
+}
+
+TEST_F(LinksTest, ARefusedKeyIsNotShownAgain) {
+  call().parameters().network.vocsList.set({"127.0.0.1", "127.0.0.2", "127.0.0.3", "127.0.0.4"});
+  directory.onMessage<VocsCreateChannelRequest>([this](const VocsCreateChannelRequest&) {
+    VocsCreateChannelResponse refusal;
+    refusal.code = 9;
+    directory.send(refusal);
+  });
+  join();
+  run(5000);
+  EXPECT_THAT(context.takeEvents(), Contains("error 110 null"));
+  EXPECT_EQ(directory.count<VocsCreateChannelRequest>(), 3u);
+
+  context->parameterRegistry().setParameters(R"({"rtc.renew_channel_key": "new key"})", true, true);
+  run(1000);
+  EXPECT_EQ(directory.count<VocsCreateChannelRequest>(), 4u);
+  EXPECT_EQ(directory.last<VocsCreateChannelRequest>().key, "new key");
 }
 
 TEST_F(LinksTest, OfTwoLinksEachMayEnd) {
@@ -272,6 +316,23 @@ TEST_F(LinksTest, AnotherKindOfNetworkNeedsOtherServers) {
   EXPECT_EQ(directory.count<VocsCreateChannelRequest>(), 2u);
   EXPECT_EQ(relay.count<VosLogout>() + secondRelay.count<VosLogout>(), 2u);
   EXPECT_EQ(call().callManager()->getJoinedLinkCount(), 2u);
+}
+
+TEST_F(LinksTest, SilenceReachesTheServerAsAMessage) {
+  join();
+  AudioLinkPacket sent;
+  sent.payload = "hush";
+  call().callManager()->sendAudioPacket(sent);
+  run(10);
+  EXPECT_EQ(relay.count<VosAudioPacket>(), 0u);
+  const std::string_view message = relay.last<VosPeerMessage>().message;
+  Unpacker unpacker(message.data(), message.size());
+  uint16_t service = 0, uri = 0;
+  EXPECT_TRUE(unpacker.checkHeader(service, uri));
+  EXPECT_EQ(std::pair(service, uri), std::pair(kMediaService, VosAudioPacket::kMessageUri));
+  VosAudioPacket silence;
+  silence.unmarshal(unpacker);
+  EXPECT_EQ(silence.payload, "hush");
 }
 
 TEST_F(LinksTest, VoiceIsAskedForAgainAndSentAgain) {
@@ -313,6 +374,26 @@ TEST_F(LinksTest, VoiceIsAskedForAgainAndSentAgain) {
   const auto asked = relay.last<VosAudioRexferRequest>();
   EXPECT_EQ(asked.user, kPeer);
   EXPECT_THAT(asked.seqs, ElementsAre(11, 12));
+}
+
+TEST_F(LinksTest, TheServerLearnsHowOthersAreReceived) {
+  join();
+  PeerNetStat stat;
+  stat.loss = 7;
+  call().signals().peerAudioTransportStats(kPeer, stat);
+  run(10);
+  const auto envelope = relay.last<VosEnvelope>();
+  Unpacker unpacker(envelope.message.data(), envelope.message.size());
+  uint16_t service = 0, uri = 0;
+  ASSERT_TRUE(unpacker.checkHeader(service, uri));
+  EXPECT_EQ(uri, VosPeerAudioNetStat::kMessageUri);
+  VosPeerAudioNetStat report;
+  report.unmarshal(unpacker);
+  EXPECT_EQ(std::tuple(report.cid, report.uid, report.user), std::tuple(kChannel, kUser, kPeer));
+  EXPECT_EQ(report.stat.loss, 7);
+  ASSERT_EQ(report.links.size(), 1u);
+  EXPECT_THAT(report.links[0].ip, ElementsAre(127, 0, 0, 1));
+  EXPECT_THAT(report.links[0].port, ElementsAre(relay.port() >> 8, relay.port() & 255));
 }
 
 TEST_F(LinksTest, ABroadcastAnswersOnceAndAsksRarely) {

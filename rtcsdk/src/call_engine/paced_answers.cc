@@ -10,7 +10,7 @@ constexpr size_t kAudioOverhead = 56;
 constexpr size_t kVideoOverhead = 72;
 constexpr size_t kFreshVideoOverhead = 64;
 constexpr double kResendShare = 0.4;
-constexpr double kMaxWaitSeconds = 4;
+constexpr uint64_t kMaxWaitMs = 4000;
 
 }  // namespace
 
@@ -24,26 +24,29 @@ void PacedAnswers::restart() {
 }
 
 void PacedAnswers::addAudio(size_t payloadSize, std::vector<uint8_t> datagram) {
+  // What would wait behind answers this old comes too late.
+  const uint64_t now = steadyMs();
+  if (!m_audio.empty() && now - m_audio.front().addedMs >= kMaxWaitMs) return;
   const size_t size = payloadSize + kAudioOverhead;
-  m_audio.push_back({0, size, std::move(datagram)});
+  m_audio.push_back({0, size, now, std::move(datagram)});
   m_pacer->enqueue(SendPacer::kAudio, static_cast<uint32_t>(Media::kAudio), 0, -1, static_cast<int>(size));
 }
 
 void PacedAnswers::addVideo(uint32_t key, size_t payloadSize, std::vector<uint8_t> datagram) {
   const size_t size = payloadSize + kVideoOverhead;
-  m_video.push_back({key, size, std::move(datagram)});
+  m_video.push_back({key, size, steadyMs(), std::move(datagram)});
   m_videoKeys.insert(key);
   m_waitingVideoBytes += size;
   m_pacer->enqueue(SendPacer::kVideo, static_cast<uint32_t>(Media::kVideo), key, -1, static_cast<int>(size));
 }
 
 bool PacedAnswers::isVideoFull(size_t payloadSize) const {
-  const double budget = m_sendRateEstimate * kMaxWaitSeconds / 8;
+  const double budget = m_sendRateEstimate / 8 * kMaxWaitMs / 1000;
   return static_cast<double>(m_waitingVideoBytes + payloadSize + kVideoOverhead) >= budget;
 }
 
-void PacedAnswers::countFreshVideo(size_t payloadSize) {
-  m_freshVideoBytes += payloadSize + kFreshVideoOverhead;
+void PacedAnswers::countFresh(Media media, size_t payloadSize) {
+  m_freshBytes += payloadSize + (media == Media::kAudio ? kAudioOverhead : kFreshVideoOverhead);
 }
 
 bool PacedAnswers::tick(int& resendKbps) {
@@ -54,12 +57,12 @@ bool PacedAnswers::tick(int& resendKbps) {
   const uint64_t elapsedMs = now - m_estimateMs;
   if (elapsedMs <= kEstimateIntervalMs) return false;
 
-  const double sample = static_cast<double>(m_freshVideoBytes) * 8 * 1000 / static_cast<double>(elapsedMs);
+  const double sample = static_cast<double>(m_freshBytes) * 8 * 1000 / static_cast<double>(elapsedMs);
   m_sendRateEstimate = kSmoothing * m_sendRateEstimate + (1 - kSmoothing) * sample;
   m_pacer->setRate(pacedKbps());
   resendKbps = static_cast<int>(m_resentBytes * 8 / elapsedMs);
   m_estimateMs = now;
-  m_freshVideoBytes = 0;
+  m_freshBytes = 0;
   m_resentBytes = 0;
   return true;
 }

@@ -13,7 +13,7 @@
 namespace vocta::rtc {
 
 // Packets that other members asked for again, on one link of a live broadcast. They wait here until the pacer
-// lets them go, at a share of the rate at which the link sends fresh video.
+// lets them go, at a share of the rate at which the link sends fresh ones.
 class PacedAnswers : public PacedSender {
  public:
   enum class Media { kAudio, kVideo };
@@ -31,7 +31,7 @@ class PacedAnswers : public PacedSender {
   // Whether another video packet would wait too long to be of use.
   bool isVideoFull(size_t payloadSize) const;
 
-  void countFreshVideo(size_t payloadSize);
+  void countFresh(Media media, size_t payloadSize);
 
   // To be called every 20 ms. Answers true once a second, with the rate of the packets sent again.
   bool tick(int& resendKbps);
@@ -40,6 +40,7 @@ class PacedAnswers : public PacedSender {
   struct Answer {
     uint32_t key;
     size_t size;
+    uint64_t addedMs;
     std::vector<uint8_t> datagram;
   };
 
@@ -53,9 +54,9 @@ class PacedAnswers : public PacedSender {
   std::set<uint32_t> m_videoKeys;
   size_t m_waitingVideoBytes = 0;
 
-  double m_sendRateEstimate = 500000;  // of fresh video, bits per second
+  double m_sendRateEstimate = 500000;  // of fresh packets, bits per second
   uint64_t m_estimateMs = 0;
-  uint64_t m_freshVideoBytes = 0;  // since the last estimate, as the next one
+  uint64_t m_freshBytes = 0;  // since the last estimate, as the next one
   uint64_t m_resentBytes = 0;
 };
 

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "call_engine/paced_answers.h"
 #include "call_engine/rexfer_cache.h"
 #include "call_engine/send_pacer.h"
 #include "common/clock.h"
@@ -123,6 +124,41 @@ TEST_F(SendPacerTest, WithoutBudgetOnePacketGoesAfterASilence) {
   pacer.process();
   EXPECT_EQ(sender.sent, (std::vector<uint32_t>{20, 21}));
   EXPECT_EQ(pacer.queuedAge(), 402);
+}
+
+// An hour of requests to one who sends nothing new must not pile up.
+TEST_F(SendPacerTest, AnswersThatWouldComeTooLateAreNotKept) {
+  size_t sent = 0;
+  PacedAnswers answers([&](PacedAnswers::Media, std::span<const uint8_t>) { ++sent; });
+  answers.restart();
+  int resendKbps = 0;
+  const auto run = [&](uint32_t ms, bool isAsked) {
+    sent = 0;
+    for (const uint64_t endMs = g_nowMs + ms; g_nowMs < endMs; g_nowMs += 20) {
+      if (isAsked) answers.addAudio(100, {});
+      answers.tick(resendKbps);
+    }
+    return sent;
+  };
+  EXPECT_EQ(run(1000, true), 50u);
+  run(3'600'000, true);
+  EXPECT_GT(run(10'000, true), 40u);
+  run(60'000, false);
+  EXPECT_EQ(run(10'000, false), 0u);
+}
+
+TEST_F(SendPacerTest, ABroadcastWithoutVideoSendsLostVoiceAgain) {
+  size_t sent = 0;
+  PacedAnswers answers([&](PacedAnswers::Media, std::span<const uint8_t>) { ++sent; });
+  answers.restart();
+  int resendKbps = 0;
+  constexpr int kPackets = 5000;
+  for (int i = 0; i < kPackets; ++i, g_nowMs += 20) {
+    answers.countFresh(PacedAnswers::Media::kAudio, 100);
+    if (i % 5 == 0) answers.addAudio(100, {});
+    answers.tick(resendKbps);
+  }
+  EXPECT_NEAR(sent, kPackets / 5, 3);
 }
 
 }  // namespace

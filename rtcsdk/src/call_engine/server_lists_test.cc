@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "call_engine/vocs_server_list.h"
 #include "call_engine/vos_server_list.h"
@@ -6,6 +6,10 @@
 
 namespace vocta::rtc {
 namespace {
+
+using ::testing::AllOf;
+using ::testing::EndsWith;
+using ::testing::StartsWith;
 
 uint64_t g_nowMs;
 
@@ -38,7 +42,9 @@ TEST_F(ServerListsTest, DirectoryServersComeInThreesOnEveryPortAndWithTwins) {
   EXPECT_EQ(select(list, false), "64:ff9b::a00:1:8000");
 
   list.setAddresses({"1.1.1.1", "1.1.1.2", "1.1.1.3", "1.1.1.4", "1.1.1.5"});
-  for (int i = 0; i < 9; ++i) EXPECT_EQ(select(list).substr(0, 6), "1.1.1.") << i;
+  for (const char* port : {":8000", ":1080", ":25000"}) {
+    for (int i = 0; i < 3; ++i) EXPECT_THAT(select(list), AllOf(StartsWith("1.1.1."), EndsWith(port)));
+  }
   EXPECT_EQ(select(list), "");
 }
 

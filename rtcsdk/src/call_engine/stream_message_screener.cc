@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <string>
 #include <utility>
 
 #include "common/clock.h"
@@ -90,11 +91,22 @@ void StreamMessageScreener::forgetMissing(uint32_t seq) {
 
 std::vector<uint32_t> StreamMessageScreener::getResendSeqList(uint64_t nowMs, uint32_t intervalMs) {
   std::vector<uint32_t> seqs;
-  while (seqs.size() < kMaxRequests && !m_requests.empty() && m_requests.begin()->first <= nowMs) {
-    const uint32_t seq = m_requests.begin()->second;
+  std::string names;
+  while (seqs.size() < kMaxRequests && !m_requests.empty()) {
+    const auto [dueMs, seq] = *m_requests.begin();
+    if (dueMs > nowMs) {
+      log(kLogDebug, "nakking packets %u ts %llu no need to rexfer now %llu", seq,
+          static_cast<unsigned long long>(dueMs), static_cast<unsigned long long>(nowMs));
+      break;
+    }
     m_requests.erase(m_requests.begin());
     m_missing[seq].nextRequest = m_requests.emplace(nowMs + intervalMs, seq);
     seqs.push_back(seq);
+    names += (names.empty() ? "" : ",") + std::to_string(seq);
+  }
+  if (!seqs.empty()) {
+    log(kLogDebug, "rexfer '%s' packets, packets %u ts_packets %u", names.c_str(),
+        static_cast<unsigned>(m_missing.size()), static_cast<unsigned>(m_requests.size()));
   }
   return seqs;
 }

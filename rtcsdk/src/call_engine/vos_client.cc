@@ -289,7 +289,10 @@ void VosClient::onDatagram(const SocketAddress& sender, Unpacker& unpacker, uint
   if (!(sender == m_server)) return;
   m_lastReceiveMs = steadyMs();
   // The server would not speak to us had it not let us in: its answer was lost.
-  if (!m_isJoined && uri != VosLoginResponse::kMessageUri) becomeJoined();
+  if (!m_isJoined && uri != VosLoginResponse::kMessageUri) {
+    becomeJoined();
+    m_qos.beginWithNextReport();
+  }
   switch (uri) {
     case VosAudioPacket::kMessageUri:
       return readThen<VosAudioPacket>(unpacker, [this](const auto& message) { onAudio(message); });

@@ -47,7 +47,7 @@ void VosClient::registerControlHandlers() {
       });
   m_dispatcher.registerHandler<VosSetParameters>(
       [this](const VosSetParameters& message, const SocketAddress&, uint8_t) {
-        m_context.engineContext().parameterRegistry().setParameters(message.json.c_str(), false, true);
+        m_context.engineContext().parameterRegistry().setServerParameters(message.json.c_str());
       });
   const auto ignore = [](const Packet&, const SocketAddress&, uint8_t) {};
   m_dispatcher.registerHandler<VosNotice83>(ignore);
@@ -306,8 +306,9 @@ void VosClient::sendRoleRequest() {
   request.seq = ++m_roleRequestSeq;
   request.role = static_cast<uint16_t>(choice.role);
   request.permissionKey = choice.permissionKey;
-  log(kLogInfo, "[ch%d] change client role by VOS (cid:%u, uid:%u, ts:%llu,seq: %d) %d", m_id, request.cid,
-      request.uid, static_cast<unsigned long long>(request.wallClockMs), request.seq, request.role);
+  log(kLogInfo, "[ch%d] change client role by VOS (cid:%u, uid:%u, ts:%llu,seq: %d) %d: %s", m_id,
+      request.cid, request.uid, static_cast<unsigned long long>(request.wallClockMs), request.seq,
+      request.role, m_server.text().c_str());
   send(request);
 }
 

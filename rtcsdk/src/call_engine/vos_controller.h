@@ -10,7 +10,7 @@
 #include "call_engine/vos_server_list.h"
 #include "common/signal.h"
 #include "network/timer.h"
-#include "rtc/call_signals.h"
+#include "protocol/call_signals.h"
 
 namespace vocta::rtc {
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 #include "common/clock.h"
@@ -70,14 +71,20 @@ LinkQuality VosQos::calculate(const VosPing1Response& report) {
   const auto elapsedMs = static_cast<int64_t>(steadyMs() - report.clientTimeMs);
   if (elapsedMs > 0 && elapsedMs <= UINT16_MAX) onRtt(static_cast<uint16_t>(elapsedMs));
 
+  const LinkPacketCounts all = {report.audio.clientSent + report.video.clientSent,
+                                report.audio.serverReceived + report.video.serverReceived,
+                                report.audio.serverSent + report.video.serverSent};
+  if (std::exchange(m_beginsWithNextReport, false)) {
+    m_audio = {.start = report.audio};
+    m_video = {.start = report.video};
+    m_all = {.start = all};
+  }
   log(kLogDebug, "calc audio vos qos: -------");
   grade(m_audio, report.audio);
   log(kLogDebug, "calc video vos qos: -------");
   grade(m_video, report.video);
   log(kLogDebug, "calc a+v vos qos: -------");
-  grade(m_all, {report.audio.clientSent + report.video.clientSent,
-                report.audio.serverReceived + report.video.serverReceived,
-                report.audio.serverSent + report.video.serverSent});
+  grade(m_all, all);
   return {m_rttMs,          m_all.tx.value,   m_all.rx.value,  m_audio.tx.value,
           m_audio.rx.value, m_video.tx.value, m_video.rx.value};
 }

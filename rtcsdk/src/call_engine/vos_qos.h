@@ -30,6 +30,8 @@ class VosQos {
 
   void reset();
   void clearRtt() { m_rttSamples.clear(); }
+  // For a server that has counted since before we did.
+  void beginWithNextReport() { m_beginsWithNextReport = true; }
 
   void countAudioSent() { ++m_audioSent; }
   void countVideoSent() { ++m_videoSent; }
@@ -69,6 +71,7 @@ class VosQos {
   static Grade gradeOf(int64_t sent, int64_t received);
 
   int m_linkId;
+  bool m_beginsWithNextReport = false;
   uint16_t m_rttMs = 0;
   std::deque<uint16_t> m_rttSamples;
   uint32_t m_audioSent = 0;

@@ -21,6 +21,7 @@ using apache::thrift::TException;
 using apache::thrift::protocol::TCompactProtocol;
 using apache::thrift::transport::TBufferedTransport;
 using apache::thrift::transport::TFDTransport;
+using apache::thrift::transport::TTransportException;
 
 constexpr const char* kFileName = "voctasdk.dat";
 constexpr int64_t kDnsLifeSeconds = 86400;
@@ -30,6 +31,7 @@ constexpr int32_t kMaxEntries = 10000;
 
 std::shared_ptr<TBufferedTransport> openFile(const std::string& path, int flags) {
   const int file = ::open(path.c_str(), flags | O_CLOEXEC, 0644);
+  if (file < 0) throw TTransportException(TTransportException::NOT_OPEN, path);
   return std::make_shared<TBufferedTransport>(
       std::make_shared<TFDTransport>(file, TFDTransport::CLOSE_ON_DESTROY));
 }

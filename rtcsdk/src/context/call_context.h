@@ -10,7 +10,7 @@
 #include "context/parameter_registry.h"
 #include "context/rtc_context.h"
 #include "context/rtc_parameters.h"
-#include "rtc/call_signals.h"
+#include "protocol/call_signals.h"
 
 namespace vocta::rtc {
 

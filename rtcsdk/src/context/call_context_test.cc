@@ -34,6 +34,16 @@ class FakePolicyService : public IPolicyService {
   bool& m_localConfiguration;
 };
 
+// Notes its end.
+template <class Service>
+struct Ending : Service {
+  Ending(std::vector<std::string>& ended, const char* name, auto&... arguments)
+      : Service(arguments...), ended(ended), name(name) {}
+  ~Ending() override { ended.push_back(name); }
+  std::vector<std::string>& ended;
+  const char* const name;
+};
+
 class CallContextTest : public testing::Test {
  protected:
   // The newest mock of a kind, while it lives.
@@ -254,6 +264,28 @@ TEST_F(CallContextTest, DualStreamModeReachesTheMediaEngineOfALaterCall) {
   } bridge;
   context->parameterRegistry().registerPrefixHandler("che.", &bridge);
   EXPECT_EQ(bridge.text, "che.video.enableLowBitRateStreamtrue");
+}
+
+TEST_F(CallContextTest, ThePolicyServiceEndsBeforeWhatItUses) {
+  std::vector<std::string> ended;
+  CallServices services;
+  services.policyService = [&](CallContext&) {
+    return std::make_unique<Ending<FakePolicyService>>(ended, "policy", localConfiguration);
+  };
+  services.lastmileTester = [&](CallContext&) {
+    return std::make_unique<Ending<FakeLastmileTester>>(ended, "tester");
+  };
+  services.mediaEngine = [&](CallContext&) {
+    return std::make_unique<Ending<NiceMock<MockMediaEngine>>>(ended, "media engine");
+  };
+  {
+    TestContext other(services);
+    other->parameterRegistry().setParameters(R"({"rtc.lastmile_test": true})", true, true);
+    const CallContext ending(*other, "");
+    JsonValue values;
+    other->parameterRegistry().getParameters(R"(["rtc.addref_media_engine"])", values);
+  }
+  EXPECT_THAT(ended, ElementsAre("policy", "tester", "media engine"));
 }
 
 TEST_F(CallContextTest, AConfigurationFileHoldsAgainstPolicies) {

@@ -10,6 +10,10 @@
 #include <string>
 #include <vector>
 
+#include "context/media_engine_lease.h"
+#include "rtc/device_managers.h"
+#include "rtc/i_string.h"
+
 // Through these interfaces the call context, and the modules of a call among themselves, know what is built
 // above them. `CallServices` holds the factories; a service without a factory is absent, and whoever asks for
 // it goes on as if it were switched off.
@@ -246,6 +250,10 @@ class IReportService {
 struct CallServices {
   template <class Service>
   using CallFactory = std::function<std::unique_ptr<Service>(CallContext&)>;
+  // The manager keeps the lease for as long as it lives. On the application's threads.
+  template <class Manager>
+  using DeviceManagerFactory =
+      std::function<AutoPtr<Manager>(IRtcEngineEx&, std::unique_ptr<MediaEngineLease>)>;
 
   CallFactory<ICallManager> callManager;
   CallFactory<IPeerManager> peerManager;
@@ -254,8 +262,10 @@ struct CallServices {
   CallFactory<IPolicyService> policyService;
   CallFactory<IRecordingServiceClient> recordingService;
   CallFactory<IPlayStreamClient> playStream;
+  DeviceManagerFactory<AudioDeviceManager> audioDeviceManager;
+  DeviceManagerFactory<VideoDeviceManager> videoDeviceManager;
   std::function<std::unique_ptr<IReportService>(RtcContext&)> reportService;
-  // Sends what the user thinks of a call; a complaint has the rating -1.
+  // Sends what the user thinks of a call, whose id isn't empty; a complaint has the rating -1.
   std::function<int(RtcContext&, const std::string& callId, int32_t rating, const std::string& description)>
       reportRating;
   // Answers null when the named crypto library can't serve.

@@ -21,6 +21,23 @@ constexpr const char* kSecretKeys[] = {
     "rtc.api.stop_recording_service",
 };
 
+// These name files, show the screen, or hand out the key of the call.
+constexpr const char* kApplicationOnlyKeys[] = {
+    "rtc.log_file",
+    "che.audio.start_recording",
+    "che.audio.start_nearend_recording",
+    "che.audio.start_farend_recording",
+    "che.audio.start_debug_recording",
+    "che.audio.start_record_intro",
+    "che.audio.start_playout_intro",
+    "che.audio.start_file_as_playout",
+    "che.audio.start_file_as_record",
+    "che.audio.test.start_playback_device",
+    "che.video.start_video_file",
+    "che.video.start_screen_capture",
+    "rtc.api.start_recording_service",
+};
+
 bool isSecret(const char* key) {
   return std::ranges::any_of(kSecretKeys, [key](const char* secret) { return strcasecmp(key, secret) == 0; });
 }
@@ -86,6 +103,14 @@ void ParameterRegistry::setParameters(const JsonValue& parameters, bool keepForL
       keep(key, member);
     }
   }
+}
+
+void ParameterRegistry::setServerParameters(const char* text) {
+  JsonValue parameters(text);
+  for (const char* key : kApplicationOnlyKeys) {
+    while (parameters.removeMember(key)) log(kLogWarning, "[rp] a server may not set %s", key);
+  }
+  setParameters(parameters, false, true);
 }
 
 int ParameterRegistry::setParameter(const char* key, const JsonValue& value) {

@@ -98,6 +98,18 @@ TEST_F(ParameterRegistryTest, KeepsDottedKeysForTheirHandler) {
   EXPECT_THAT(exact.calls, ElementsAre("other.c=4"));
 }
 
+TEST_F(ParameterRegistryTest, AServerMayNotSetEverything) {
+  fallback.results = {{"rtc.log_file", 0}, {"rtc.log_filter", 0}};
+  registry.setDefaultHandler(&fallback);
+  registry.setServerParameters(
+      R"({"rtc.log_file": "/a", "rtc.log_filter": 7, "rtc.log_file": "/b", "other.key": 1})");
+  EXPECT_THAT(fallback.calls, ElementsAre("rtc.log_filter=7"));
+  EXPECT_THAT(context.takeEvents(), IsEmpty());
+  exact.results = {{"other.key", 0}};
+  registry.registerHandler("other.key", &exact);
+  EXPECT_THAT(exact.calls, IsEmpty());  // nothing is kept for later
+}
+
 TEST_F(ParameterRegistryTest, GetsFromOneHandler) {
   registry.registerHandler("che.own", &exact);
   registry.registerPrefixHandler("che.", &prefix);

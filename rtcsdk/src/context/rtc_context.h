@@ -12,6 +12,7 @@
 #include "common/json_value.h"
 #include "common/video_profiles.h"
 #include "context/call_services.h"
+#include "context/media_context_provider.h"
 #include "network/dns_resolver.h"
 
 namespace vocta::rtc {
@@ -72,6 +73,12 @@ class RtcContext {
   JsonValue getChatEngineProfile() const;
   void setChatEngineProfile(JsonValue profile);
 
+  // Asked whenever a media engine is made. Replaced before the engine starts.
+  MediaContextProvider& mediaContextProvider() const { return *m_mediaContextProvider; }
+  void setMediaContextProvider(std::unique_ptr<MediaContextProvider> provider) {
+    m_mediaContextProvider = std::move(provider);
+  }
+
   // Any thread.
   IPacketObserver* packetObserver() const { return m_packetObserver; }
   void setPacketObserver(IPacketObserver* observer) { m_packetObserver = observer; }
@@ -110,6 +117,7 @@ class RtcContext {
   std::unique_ptr<ParameterRegistry> m_parameterRegistry;
   mutable std::mutex m_chatEngineProfileLock;
   JsonValue m_chatEngineProfile;
+  std::unique_ptr<MediaContextProvider> m_mediaContextProvider = std::make_unique<MediaContextProvider>();
   std::unique_ptr<PluginManager> m_pluginManager;
   DataStreamRegistry m_dataStreams;
   std::unique_ptr<IReportService> m_reportService;

@@ -14,8 +14,8 @@ namespace vocta::rtc {
 // For tests: an engine context without an engine, which keeps what the application would hear.
 class TestContext {
  public:
-  explicit TestContext(CallServices services = {})
-      : m_context(nullptr, {.eventHandler = &m_handler, .appId = "0123456789abcdef"}, std::move(services)) {}
+  explicit TestContext(CallServices services = {}, const char* appId = "0123456789abcdef")
+      : m_context(nullptr, {.eventHandler = &m_handler, .appId = appId}, std::move(services)) {}
   // The handler may not be called any more.
   ~TestContext() { m_context.eventNotifier().stopNotificationThread(true); }
 

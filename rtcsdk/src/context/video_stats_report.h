@@ -19,11 +19,18 @@ struct VideoStatsReport {
     uint16_t height = 0;
     int32_t streamType = -1;  // of the peer manager
     bool hasVideoMark = false;
+    uint32_t receivedPacketRate = 0;
+    uint32_t decodedFrameRate = 0;
     media::IVideoListener::RemoteVideoStat raw{};
   };
 
   uint32_t sentKbps = 0;
   uint32_t sentFrameRate = 0;
+  uint32_t sentPacketRate = 0;
+  // The small stream, for those who can't receive the other.
+  uint32_t smallSentKbps = 0;
+  uint32_t smallSentFrameRate = 0;
+  uint32_t smallSentPacketRate = 0;
   media::IVideoListener::LocalVideoStat raw{};
   std::vector<Remote> remotes;
 };

@@ -1,6 +1,5 @@
 #include "main/rtc_engine_controller.h"
 
-#include <span>
 #include <utility>
 
 #include "common/chat_engine_exports.h"
@@ -108,11 +107,14 @@ void RtcEngineController::onEchoTest(CallContext& call, const EchoTestCommand& c
   }
 }
 
-void RtcEngineController::onRate(const RateCommand& command) {
+void RtcEngineController::onRate(const RateCommand& command) { report("rtc.api.rate", rate(command)); }
+
+int RtcEngineController::rate(const RateCommand& command) {
+  if (m_context.appId().empty()) return -kErrorInvalidAppId;
+  if (command.callId.empty()) return -kErrorInvalidArgument;
   const auto& reportRating = m_context.services().reportRating;
-  report("rtc.api.rate", reportRating
-                             ? reportRating(m_context, command.callId, command.rating, command.description)
-                             : -kErrorNotSupported);
+  return reportRating ? reportRating(m_context, command.callId, command.rating, command.description)
+                      : -kErrorNotSupported;
 }
 
 void RtcEngineController::onSetProfile(const SetProfileCommand& command) {
@@ -150,10 +152,14 @@ void RtcEngineController::onSendStreamMessage(CallContext& call, const SendStrea
 }
 
 void RtcEngineController::onSendReportMessage(const SendReportMessageCommand& command) {
+  report("rtc.api.send_report_message", sendReportMessage(command.data));
+}
+
+int RtcEngineController::sendReportMessage(const std::string& data) {
+  if (data.empty()) return -kErrorInvalidArgument;
   IReportService* service = m_context.getReportService();
-  const std::span data(reinterpret_cast<const uint8_t*>(command.data.data()), command.data.size());
-  report("rtc.api.send_report_message",
-         service ? service->sendReport(data, kReportRetries) : -kErrorNotSupported);
+  if (!service) return -kErrorNotSupported;
+  return service->sendReport({reinterpret_cast<const uint8_t*>(data.data()), data.size()}, kReportRetries);
 }
 
 void RtcEngineController::onReportWebAgentVideoStats(CallContext& call,

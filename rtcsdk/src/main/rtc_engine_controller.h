@@ -44,6 +44,8 @@ class RtcEngineController {
   void onSendReportMessage(const SendReportMessageCommand& command);
   void onReportWebAgentVideoStats(CallContext& call, const ReportWebAgentVideoStatsCommand& command);
 
+  int rate(const RateCommand& command);
+  int sendReportMessage(const std::string& data);
   void report(const char* api, int result);
 
   RtcContext& m_context;

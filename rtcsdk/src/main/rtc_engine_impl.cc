@@ -172,6 +172,10 @@ int RtcEngine::queryInterface(InterfaceId id, void** object) {
   if (!m_initialized) return -kErrorNotInitialized;
   if (!object) return -kErrorInvalidArgument;
   switch (id) {
+    case kAudioDeviceManager:
+      return makeDeviceManager(m_services.audioDeviceManager, object);
+    case kVideoDeviceManager:
+      return makeDeviceManager(m_services.videoDeviceManager, object);
     case kParameterAccessor:
       *object = parameters().release();
       return 0;
@@ -183,6 +187,15 @@ int RtcEngine::queryInterface(InterfaceId id, void** object) {
       return 0;
   }
   return -kErrorInvalidArgument;
+}
+
+template <class Manager>
+int RtcEngine::makeDeviceManager(const CallServices::DeviceManagerFactory<Manager>& make, void** manager) {
+  if (!make) return -kErrorNotSupported;
+  auto lease = std::make_unique<MediaEngineLease>(*this);
+  if (const int error = lease->error()) return error;
+  *manager = make(*this, std::move(lease)).release();
+  return 0;
 }
 
 const char* RtcEngine::getVersion(int* build) { return getSdkVersion(build); }

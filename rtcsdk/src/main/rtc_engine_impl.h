@@ -97,6 +97,8 @@ class RtcEngine final : public IRtcEngineEx {
   // Waits for the command's answer.
   int call(const Packet& command, JsonValue& result, int timeoutMs);
   int setSwitch(const char* key, bool on, const char* logLine);
+  template <class Manager>
+  int makeDeviceManager(const CallServices::DeviceManagerFactory<Manager>& make, void** manager);
   int runEchoTest(bool start);
   int chooseVideoProfile(int32_t profile, bool swapWidthAndHeight);
   AutoPtr<ParameterAccessor> parameters() { return AutoPtr<ParameterAccessor>(new ParameterAccessor(*this)); }

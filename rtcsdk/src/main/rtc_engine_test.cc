@@ -10,6 +10,7 @@
 #include "common/log.h"
 #include "context/event_test_handler.h"
 #include "context/mock_call_services.h"
+#include "context/parameter_registry.h"
 #include "main/rtc_engine_impl.h"
 #include "network/network_info.h"
 
@@ -81,6 +82,7 @@ CallServices withCallManager(std::function<void(MockCallManager&)> expect = [](a
 
 TEST_F(RtcEngineTest, OnlyWrongArgumentsAreNoticedBeforeTheStart) {
   int stream;
+  void* object;
   AutoPtr<IString> text;
   JsonValue json;
   const struct {
@@ -117,6 +119,19 @@ TEST_F(RtcEngineTest, OnlyWrongArgumentsAreNoticedBeforeTheStart) {
       {engine->setParameters(""), -kErrorNotInitialized},
       {engine->getParameters("[]", json), -kErrorNotInitialized},
       {engine->enableTraceCallback(true), -kErrorNotInitialized},
+      {engine->queryInterface(kParameterAccessor, &object), -kErrorNotInitialized},
+      {engine->startEchoTest(), -kErrorNotInitialized},
+      {engine->enableLastmileTest(), -kErrorNotInitialized},
+      {engine->setEncryptionMode(""), -kErrorNotInitialized},
+      {engine->setEncryptionSecret("secret"), -kErrorNotInitialized},
+      {engine->sendStreamMessage(1, "x", 1), -kErrorNotInitialized},
+      {engine->sendReportMessage("x", 1, 0), -kErrorNotInitialized},
+      {engine->setProfile("{}", false), -kErrorNotInitialized},
+      {engine->getProfile(json), -kErrorNotInitialized},
+      {engine->getVideoProfileInfo(30, nullptr), -kErrorNotInitialized},
+      {engine->updateNetworkInfo({}), -kErrorNotInitialized},
+      {engine->makeQualityReportUrl("demo", 7, 0, 0, text), -kErrorNotInitialized},
+      {engine->reportWebAgentVideoStats({}), -kErrorNotInitialized},
   };
   for (const auto& row : rows) EXPECT_EQ(row.result, row.expected) << "row " << &row - rows;
 }
@@ -202,11 +217,20 @@ TEST_F(RtcEngineTest, VideoProfiles) {
   start();
   VideoProfileInfo info;
   EXPECT_EQ(engine->getVideoProfileInfo(1, &info), -kErrorInvalidArgument);
+  EXPECT_EQ(engine->getVideoProfileInfo(30, &info), 0);
+  EXPECT_EQ(std::tie(info.width, info.height, info.frameRate, info.bitrate), std::tuple(640, 360, 15, 400));
   EXPECT_EQ(engine->setVideoProfileEx(333, 222, 11, 123), 0);
   application.waitFor("api rtc.video.profile 0");
   EXPECT_EQ(engine->getVideoProfileInfo(-1, &info), 0);
   EXPECT_EQ(info.width, 333);
   EXPECT_EQ(info.bitrate, 123);
+
+  // The media engine's profile may set one bitrate for all.
+  engine->setProfile(R"({"audioEngine": {"zelapp": true, "maxBitRateSupported": 900000}})", false);
+  JsonValue fence;
+  EXPECT_EQ(engine->getProfile(fence), 0);
+  EXPECT_EQ(engine->getVideoProfileInfo(30, &info), 0);
+  EXPECT_EQ(info.bitrate, 900);
 }
 
 TEST_F(RtcEngineTest, TheMediaEnginesProfileCanBeReplacedAndMerged) {
@@ -266,6 +290,62 @@ TEST_F(RtcEngineTest, Interfaces) {
   EXPECT_EQ(engine->enableVideo(), 0);
   EXPECT_EQ(parameters->getBool("rtc.video.enabled", enabled), 0);
   EXPECT_TRUE(enabled);
+}
+
+struct FakeDeviceManager final : AudioDeviceManager {
+  explicit FakeDeviceManager(std::unique_ptr<MediaEngineLease> lease) : lease(std::move(lease)) {}
+  void release() override { delete this; }
+  std::unique_ptr<MediaEngineLease> lease;
+};
+
+TEST_F(RtcEngineTest, DeviceManagersHoldTheMediaEngine) {
+  struct LivingEngine : NiceMock<MockMediaEngine> {
+    explicit LivingEngine(std::atomic<int>& living) : living(living) { ++living; }
+    ~LivingEngine() override { --living; }
+    std::atomic<int>& living;
+  };
+  std::atomic<int> living = 0;
+  CallServices services;
+  services.mediaEngine = [&](CallContext&) { return std::make_unique<LivingEngine>(living); };
+  services.audioDeviceManager = [](IRtcEngineEx&, std::unique_ptr<MediaEngineLease> lease) {
+    return AutoPtr<AudioDeviceManager>(new FakeDeviceManager(std::move(lease)));
+  };
+  start(services);
+  void* object = nullptr;
+  EXPECT_EQ(engine->queryInterface(kVideoDeviceManager, &object), -kErrorNotSupported);
+  EXPECT_EQ(engine->queryInterface(kAudioDeviceManager, nullptr), -kErrorInvalidArgument);
+  EXPECT_EQ(living, 0);
+  ASSERT_EQ(engine->queryInterface(kAudioDeviceManager, &object), 0);
+  EXPECT_EQ(living, 1);
+  static_cast<AudioDeviceManager*>(object)->release();
+  EXPECT_EQ(living, 0);
+
+  struct : IParameterHandler {
+    int setParameter(const char*, const JsonValue&) override { return 0; }
+    int getParameter(const char*, const char*, JsonValue& value) override { return value.setInt(-9), 0; }
+  } refusing;
+  ParameterRegistry& registry = engine->getRtcContext()->parameterRegistry();
+  registry.registerHandler("rtc.addref_media_engine", &refusing);
+  object = nullptr;
+  EXPECT_EQ(engine->queryInterface(kAudioDeviceManager, &object), -9);
+  EXPECT_EQ(object, nullptr);
+  registry.unregisterHandler("rtc.addref_media_engine");
+}
+
+TEST_F(RtcEngineTest, WebAgentStatisticsReachTheCall) {
+  std::promise<WebAgentVideoStats> reported;
+  start(withCallManager([&](MockCallManager& manager) {
+    EXPECT_CALL(manager, reportWebAgentVideoStats(_)).WillOnce([&](const WebAgentVideoStats& stats) {
+      reported.set_value(stats);
+      return 0;
+    });
+  }));
+  EXPECT_EQ(engine->reportWebAgentVideoStats({.uid = 6}), 0);  // outside a call: not reported
+  engine->joinChannel(nullptr, "demo", nullptr, 7);
+  EXPECT_EQ(engine->reportWebAgentVideoStats({.uid = 9, .counters = {1, 2, 3, 4}}), 0);
+  const WebAgentVideoStats stats = reported.get_future().get();
+  EXPECT_EQ(stats.uid, 9u);
+  EXPECT_THAT(stats.counters, ElementsAre(1, 2, 3, 4));
 }
 
 TEST_F(RtcEngineTest, QualityReportAddresses) {

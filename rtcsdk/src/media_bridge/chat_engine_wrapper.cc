@@ -106,10 +106,14 @@ int ChatEngineWrapper::createEngine() {
     log(kLogError, "[che] cannot load chat engine!");
     return -kErrorNotInitialized;
   }
+  MediaContextProvider& contexts = m_context.engineContext().mediaContextProvider();
+  void* mediaContext = nullptr;
+  const bool isLent = contexts.acquire(mediaContext) == 0;
   const std::string profile = m_context.engineContext().getChatEngineProfile().toString();
-  log(kLogInfo, "[che] create chat engine, ctx:%p profile:%p", static_cast<void*>(nullptr),
+  log(kLogInfo, "[che] create chat engine, ctx:%p profile:%p", isLent ? mediaContext : nullptr,
       profile.empty() ? nullptr : static_cast<const void*>(profile.c_str()));
   m_chatEngine.reset(createChatEngine(profile.c_str()));
+  if (isLent) contexts.release(mediaContext);
   if (!m_chatEngine) return -kErrorNotInitialized;
   m_isSingleBroadcaster = !m_context.isLiveAudience();
   updateEngineMode(false);

@@ -104,7 +104,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   PacketProcessor* packetProcessor() const;
   void startWorker(std::unique_ptr<AsyncTaskWorker>& worker, const char* name);
   void stopWorker(std::unique_ptr<AsyncTaskWorker>& worker, TaskQueue& queue);
-  int playAudio(const AudioLinkPacket& packet);
+  void playAudio(AudioLinkPacket& packet);
   int playVideo(const VideoLinkPacket& packet);
   void reportAudio(uint32_t uid, const media::JitterStatistics& statistics, uint64_t timeMs);
   void reportVideo(const std::shared_ptr<VideoStatsReport>& report);

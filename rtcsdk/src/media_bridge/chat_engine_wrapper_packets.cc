@@ -44,6 +44,44 @@ media::IVideoListener::PacketInfo packetInfo(const VideoLinkPacket& packet) {
           .last = packet.last};
 }
 
+// Of video over an interval; 0 when there was none.
+uint32_t perSecond(int64_t count, int64_t intervalMs) {
+  return static_cast<uint32_t>(intervalMs > 0 ? (count * 1000 + 1000) / intervalMs : 0);
+}
+uint32_t kbps(int64_t bytes, int64_t intervalMs) {
+  return static_cast<uint32_t>(intervalMs > 0 ? bytes * 8 / intervalMs : 0);
+}
+
+VideoStatsReport describeSent(const media::IVideoListener::LocalVideoStat& stat) {
+  enum Place { kBytes = 3, kFrames, kPackets = 6, kSmallBytes = 10, kSmallFrames, kSmallPackets = 13 };
+  constexpr size_t kInterval = 25;
+  const auto& values = stat.values;
+  const int32_t intervalMs = values[kInterval];
+  return {.sentKbps = kbps(values[kBytes], intervalMs),
+          .sentFrameRate = perSecond(values[kFrames], intervalMs),
+          .sentPacketRate = perSecond(values[kPackets], intervalMs),
+          .smallSentKbps = kbps(values[kSmallBytes], intervalMs),
+          .smallSentFrameRate = perSecond(values[kSmallFrames], intervalMs),
+          .smallSentPacketRate = perSecond(values[kSmallPackets], intervalMs),
+          .raw = stat};
+}
+
+VideoStatsReport::Remote describeReceived(const media::IVideoListener::RemoteVideoStat& stat) {
+  enum Place { kUid, kDelay, kShownFrames, kBytes, kPackets, kWidth, kHeight, kDecodedFrames = 10 };
+  constexpr size_t kInterval = 13;
+  const auto& values = stat.values;
+  const int32_t intervalMs = values[kInterval];
+  return {.uid = static_cast<uint32_t>(values[kUid]),
+          .delayMs = static_cast<uint32_t>(values[kDelay]),
+          .receivedKbps = kbps(values[kBytes], intervalMs),
+          .receivedFrameRate = perSecond(values[kShownFrames], intervalMs),
+          .width = static_cast<uint16_t>(values[kWidth]),
+          .height = static_cast<uint16_t>(values[kHeight]),
+          .receivedPacketRate = perSecond(values[kPackets], intervalMs),
+          .decodedFrameRate = perSecond(values[kDecodedFrames], intervalMs),
+          .raw = stat};
+}
+
 }  // namespace
 
 void ChatEngineWrapper::sendVideo(bool on) {
@@ -136,10 +174,10 @@ int ChatEngineWrapper::sendVideoRtcpPacket(uint32_t uid, const void* data, uint1
 
 // --- In
 
-int ChatEngineWrapper::playAudio(const AudioLinkPacket& packet) {
-  return m_audioEngine->receiveNetPacket(packet.uid, packet.payload.data(),
-                                         static_cast<uint16_t>(packet.payload.size()), packet.payloadType,
-                                         packet.timestamp, packet.seq);
+void ChatEngineWrapper::playAudio(AudioLinkPacket& packet) {
+  packet.result = m_audioEngine->receiveNetPacket(packet.uid, packet.payload.data(),
+                                                  static_cast<uint16_t>(packet.payload.size()),
+                                                  packet.payloadType, packet.timestamp, packet.seq);
 }
 
 int ChatEngineWrapper::playVideo(const VideoLinkPacket& packet) {
@@ -147,6 +185,7 @@ int ChatEngineWrapper::playVideo(const VideoLinkPacket& packet) {
 }
 
 int ChatEngineWrapper::onAudioPacket(AudioLinkPacket& packet) {
+  packet.result = 0;
   if (!m_audioEngine) return 0;
   if (!m_audioWorker) {
     playAudio(packet);
@@ -226,7 +265,7 @@ void ChatEngineWrapper::reportAudio(uint32_t uid, const media::JitterStatistics&
   }
   if (ICallManager* call = m_context.callManager()) {
     call->onRemoteAudioStat(
-        {{statistics.expandRate, statistics.distinctPackets, statistics.insertedPackets,
+        {{statistics.missingRedundantFrames, statistics.distinctPackets, statistics.insertedPackets,
           statistics.latePackets, statistics.decodeCalls, statistics.decodeCallsWithOutput},
          statistics.periodMs});
   }
@@ -249,37 +288,11 @@ int ChatEngineWrapper::onSpeakersReport(const media::SpeakerVolume* speakers, in
 }
 
 void ChatEngineWrapper::onVideoStat(const LocalVideoStat& local, const RemoteVideoStat* remotes, int count) {
-  enum Local { kSentBytes = 3, kSentFrames = 4, kLocalInterval = 25 };
-  enum Remote {
-    kUid = 0,
-    kDelay = 1,
-    kFrames = 2,
-    kBytes = 3,
-    kWidth = 5,
-    kHeight = 6,
-    kRemoteInterval = 13
-  };
-  const auto rate = [](int64_t value, int64_t intervalMs) {
-    return static_cast<uint32_t>(intervalMs > 0 ? (value * 1000 + 1000) / intervalMs : 0);
-  };
-  const auto kbps = [](int64_t value, int64_t intervalMs) {
-    return static_cast<uint32_t>(intervalMs > 0 ? value * 8 / intervalMs : 0);
-  };
   if (!m_context.isJoined()) return;
-  const auto report = std::make_shared<VideoStatsReport>();
-  report->raw = local;
-  report->sentKbps = kbps(local.values[kSentBytes], local.values[kLocalInterval]);
-  report->sentFrameRate = rate(local.values[kSentFrames], local.values[kLocalInterval]);
+  const auto report = std::make_shared<VideoStatsReport>(describeSent(local));
   for (int i = 0; remotes && i < count; ++i) {
-    const int32_t* values = remotes[i].values;
-    if (!values[kUid]) continue;
-    report->remotes.push_back({.uid = static_cast<uint32_t>(values[kUid]),
-                               .delayMs = static_cast<uint32_t>(values[kDelay]),
-                               .receivedKbps = kbps(values[kBytes], values[kRemoteInterval]),
-                               .receivedFrameRate = rate(values[kFrames], values[kRemoteInterval]),
-                               .width = static_cast<uint16_t>(values[kWidth]),
-                               .height = static_cast<uint16_t>(values[kHeight]),
-                               .raw = remotes[i]});
+    const VideoStatsReport::Remote remote = describeReceived(remotes[i]);
+    if (remote.uid) report->remotes.push_back(remote);
   }
   m_audioQueue.push([this, report] { reportVideo(report); });
 }

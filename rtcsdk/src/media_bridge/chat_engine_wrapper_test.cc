@@ -165,6 +165,24 @@ TEST_F(ChatEngineWrapperTest, LivesAndEndsWithTheCall) {
   EXPECT_EQ(call().mediaEngine(), nullptr);
 }
 
+TEST_F(ChatEngineWrapperTest, IsMadeInTheContextThatThePlatformLends) {
+  struct MockContextProvider : MediaContextProvider {
+    MOCK_METHOD(int, acquire, (void*&), (override));
+    MOCK_METHOD(int, release, (void*), (override));
+  };
+  auto provider = std::make_unique<MockContextProvider>();
+  int lent = 0;
+  EXPECT_CALL(*provider, acquire(_))
+      .WillOnce(Return(-1))
+      .WillOnce(DoAll(testing::SetArgReferee<0>(&lent), Return(0)));
+  EXPECT_CALL(*provider, release(&lent));
+  context->setMediaContextProvider(std::move(provider));
+  for (int i = 0; i < 2; ++i) {
+    join();
+    call().leaveChannel();
+  }
+}
+
 TEST_F(ChatEngineWrapperTest, TellsWhenThereIsNoEngine) {
   g_engine = nullptr;
   join();
@@ -318,8 +336,9 @@ TEST_F(ChatEngineWrapperTest, VoiceComesInDirectly) {
   packet.payloadType = 85;
   packet.timestamp = 640;
   packet.seq = 9;
-  EXPECT_CALL(audio, receiveNetPacket(kPeer, _, 5, 85, 640, 9));
+  EXPECT_CALL(audio, receiveNetPacket(kPeer, _, 5, 85, 640, 9)).WillOnce(Return(1));
   EXPECT_EQ(bridge().onAudioPacket(packet), 0);
+  EXPECT_EQ(packet.result, 1);
 }
 
 TEST_F(ChatEngineWrapperTest, EncryptedVoiceComesInOnAThreadOfItsOwn) {
@@ -366,7 +385,7 @@ TEST_F(ChatEngineWrapperTest, TellsHowVoiceIsReceived) {
            .longestLossBurst = 2,
            .firstSequence = 1000,
            .lastSequence = 1100,
-           .expandRate = 5};
+           .missingRedundantFrames = 5};
   EXPECT_CALL(*manager, onRemoteAudioStat(Field(&RemoteAudioStat::periodMs, 2000u))).Times(2);
   EXPECT_EQ(statistics->onJitterStatistics(kPeer, stats), 0);
   EXPECT_EQ(statistics->onJitterStatistics(kPeer + 1, stats), 0);
@@ -524,21 +543,30 @@ TEST_F(VideoBridgeTest, TellsHowVideoGoes) {
   media::IVideoListener::LocalVideoStat local;
   local.values[3] = 100'000;
   local.values[4] = 30;
+  local.values[10] = 25'000;
   local.values[25] = 2000;
   media::IVideoListener::RemoteVideoStat remotes[3];
   remotes[0].values[0] = kPeer;
   remotes[0].values[1] = 90;
   remotes[0].values[2] = 28;
   remotes[0].values[3] = 50'000;
+  remotes[0].values[4] = 100;
   remotes[0].values[5] = 640;
   remotes[0].values[6] = 360;
   remotes[0].values[13] = 2000;
   remotes[1].values[0] = kPeer + 1;  // not known any more
+  std::shared_ptr<VideoStatsReport> first;
+  SlotOwner slots;
+  call().signals().videoStats.connect(&slots, [&](const std::shared_ptr<VideoStatsReport>& report) {
+    if (!first) first = report;
+  });
   listener->onVideoStat(local, remotes, 3);
   listener->onVideoStat({}, nullptr, 0);
   run(10);
   EXPECT_THAT(context.takeEvents(),
               ElementsAre("local video 400 15", "remote video 7 90 640 360 200 14 1", "local video 0 0"));
+  EXPECT_EQ(first->smallSentKbps, 100u);
+  EXPECT_EQ(first->remotes[0].receivedPacketRate, 50u);
 }
 
 TEST_F(VideoBridgeTest, FirstPicturesAreShownAndTold) {

@@ -64,7 +64,7 @@ bool ChatEngineWrapper::isVideoWanted() const {
 int ChatEngineWrapper::startLocalVideo() {
   if (!m_context.parameters().video.enabled()) return -kErrorNotInitialized;
   int result = -kErrorNotInitialized;
-  if (m_videoEngine) result = m_videoEngine->isCapturing() ? 0 : startCapture();
+  if (m_videoEngine) result = startCapture();
   if (m_context.isPacketProcessingNeeded()) startWorker(m_videoWorker, "RtcVideoThread");
   if (result) m_context.engineContext().eventNotifier().onWarning(kErrorInitVideo, nullptr);
   return result;
@@ -73,6 +73,10 @@ int ChatEngineWrapper::startLocalVideo() {
 int ChatEngineWrapper::startCapture() {
   if (!m_context.parameters().video.capture()) {
     log(kLogInfo, "[che] local video capture is disabled");
+    return 0;
+  }
+  if (m_videoEngine->isCapturing()) {
+    log(kLogInfo, "[che] startLocalVideo: video capture has been enabled");
     return 0;
   }
   if (const int error = beginCapture()) return error;

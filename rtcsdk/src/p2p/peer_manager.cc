@@ -1,5 +1,7 @@
 #include "p2p/peer_manager.h"
 
+#include <algorithm>
+
 #include "common/clock.h"
 #include "common/json_value.h"
 #include "common/log.h"
@@ -262,10 +264,33 @@ bool PeerManager::getVideoStreamType(uint32_t uid, int& type) {
   return peer != nullptr;
 }
 
-bool PeerManager::hasVideoMark(uint32_t uid, bool& mark) {
+bool PeerManager::setState(uint32_t uid, PeerStateBit bit, bool value) {
+  RemotePeer* peer = findPeer(uid);
+  return peer && peer->setState(bit, value);
+}
+
+bool PeerManager::getState(uint32_t uid, PeerStateBit bit, bool& value) {
   const RemotePeer* peer = findPeer(uid);
-  if (peer) mark = peer->state[kVideoMark];
+  if (peer) value = peer->state[bit];
   return peer != nullptr;
+}
+
+bool PeerManager::getPeerState(uint32_t uid, uint16_t& state) {
+  const RemotePeer* peer = findPeer(uid);
+  if (peer) state = static_cast<uint16_t>(peer->state.to_ulong());
+  return peer != nullptr;
+}
+
+bool PeerManager::getAudioLateRate(uint32_t uid, uint16_t& percent) {
+  const RemotePeer* peer = findPeer(uid);
+  if (peer) percent = peer->audioLateRate;
+  return peer != nullptr;
+}
+
+uint8_t PeerManager::getMaxAudioLateRate() const {
+  uint8_t highest = 0;
+  for (const auto& [uid, peer] : m_peers) highest = std::max(highest, peer.audioLateRate);
+  return highest;
 }
 
 void PeerManager::getUserStates(std::vector<RemoteStreamState>& states) {

@@ -40,9 +40,22 @@ class PeerManager : public IPeerManager, public SlotOwner {
   bool setPeerVideoMuted(uint32_t uid, bool muted) override;
   void setPeerRemoteState(uint32_t uid, uint32_t state) override;
 
+  // The setters answer whether that changed anything, the others whether the user is here.
+  bool setLocalAudioMuted(uint32_t uid, bool muted) { return setState(uid, kLocalAudioMuted, muted); }
+  bool setLocalVideoMuted(uint32_t uid, bool muted) { return setState(uid, kLocalVideoMuted, muted); }
+  bool isLocalAudioMuted(uint32_t uid, bool& muted) { return getState(uid, kLocalAudioMuted, muted); }
+  bool isLocalVideoMuted(uint32_t uid, bool& muted) { return getState(uid, kLocalVideoMuted, muted); }
+  bool isRemoteAudioMuted(uint32_t uid, bool& muted) { return getState(uid, kRemoteAudioMuted, muted); }
+  bool isRemoteVideoMuted(uint32_t uid, bool& muted) { return getState(uid, kRemoteVideoMuted, muted); }
+  bool getPeerState(uint32_t uid, uint16_t& state);  // a bit for each PeerStateBit
+
+  // Percent of the voice packets that were lost or came 800 ms late, of one user and of the worst.
+  bool getAudioLateRate(uint32_t uid, uint16_t& percent);
+  uint8_t getMaxAudioLateRate() const;
+
   bool getRequestedVideoStreamType(uint32_t uid, int& type) override;
   bool getVideoStreamType(uint32_t uid, int& type) override;
-  bool hasVideoMark(uint32_t uid, bool& mark) override;
+  bool hasVideoMark(uint32_t uid, bool& mark) override { return getState(uid, kVideoMark, mark); }
 
   void getUserStates(std::vector<RemoteStreamState>& states) override;
   void updatePeerVideoInfo(const PeerVideoInfo& info) override;
@@ -60,6 +73,8 @@ class PeerManager : public IPeerManager, public SlotOwner {
   using Peers = std::unordered_map<uint32_t, RemotePeer>;
 
   RemotePeer* findPeer(uint32_t uid);
+  bool setState(uint32_t uid, PeerStateBit bit, bool value);
+  bool getState(uint32_t uid, PeerStateBit bit, bool& value);
   // The sender of a packet, who comes online with its first one; null when the packet must be dropped.
   RemotePeer* findOrAddPeer(uint32_t uid);
   RemotePeer* welcome(uint32_t uid);

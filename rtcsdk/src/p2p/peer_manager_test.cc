@@ -74,8 +74,13 @@ class PeerManagerTest : public testing::Test {
   }
   int hearAudio(uint16_t seq, uint32_t uid = kPeer) {
     AudioLinkPacket packet = from<AudioLinkPacket>(uid, seq);
+    packet.kind = 1;
     packet.senderClock = static_cast<uint16_t>(packet.receiveTimeMs);
     packet.payload = "voice";
+    return peers->onAudioPacket(packet);
+  }
+  int hearSilence(uint16_t seq) {
+    AudioLinkPacket packet = from<AudioLinkPacket>(kPeer, seq);
     return peers->onAudioPacket(packet);
   }
   int seeVideo(uint16_t seq, uint8_t streamType = 0, uint8_t flags = 0) {
@@ -126,6 +131,15 @@ TEST_F(PeerManagerTest, WhoSendsIsHereUntilItLeaves) {
   EXPECT_THAT(heard(), ElementsAre("online 7"));
 }
 
+TEST_F(PeerManagerTest, SilenceHasTheNumberOfTheVoiceBeforeIt) {
+  join();
+  EXPECT_EQ(hearAudio(1), 0);
+  EXPECT_EQ(hearSilence(1), 0);
+  EXPECT_EQ(hearSilence(1), 0);
+  EXPECT_EQ(hearAudio(2), 0);
+  EXPECT_EQ(hearAudio(1), 1);
+}
+
 TEST_F(PeerManagerTest, WhoIsSilentForTooLongIsDropped) {
   join();
   hearAudio(1);
@@ -156,6 +170,14 @@ TEST_F(PeerManagerTest, MutesAreKeptForThoseWhoComeLater) {
   set(R"({"rtc.audio.mute_peer": {"uid": 7, "mute": false}})");
   EXPECT_EQ(hearAudio(3), 0);
   EXPECT_THAT(heard(), ElementsAre("online 7", "video 7 1"));
+
+  bool isAudioMuted = true, isVideoMuted = false;
+  EXPECT_TRUE(peers->isLocalAudioMuted(kPeer, isAudioMuted));
+  EXPECT_TRUE(peers->isLocalVideoMuted(kPeer, isVideoMuted));
+  EXPECT_EQ(std::pair(isAudioMuted, isVideoMuted), std::pair(false, true));
+  EXPECT_FALSE(peers->setLocalVideoMuted(kPeer, true));
+  EXPECT_TRUE(peers->setLocalVideoMuted(kPeer, false));
+  EXPECT_EQ(seeVideo(2), 0);
 }
 
 TEST_F(PeerManagerTest, TellsWhatPeersSayOfThemselves) {
@@ -170,6 +192,9 @@ TEST_F(PeerManagerTest, TellsWhatPeersSayOfThemselves) {
   EXPECT_THAT(heard(), ElementsAre("online 7", "audio muted 7 1", "video 7 1"));
   call().parameters().video.enabled.set(true);
   peers->setPeerRemoteState(kPeer, all);
+  uint16_t state = 0;
+  EXPECT_TRUE(peers->getPeerState(kPeer, state));
+  EXPECT_EQ(state, 1 << kRemoteAudioMuted | 1 << kRemoteVideoMuted | 1 << kRemoteVideoEnabled);
   peers->setPeerRemoteState(kPeer, 0);
   EXPECT_THAT(heard(), ElementsAre("video muted 7 1", "audio muted 7 0", "video 7 0", "video muted 7 0"));
 }
@@ -233,6 +258,11 @@ TEST_F(PeerManagerTest, MeasuresWhatArrives) {
   }
   ASSERT_FALSE(stats.empty());
   EXPECT_NEAR(stats[0].loss, 10, 2);
+  uint16_t lateRate = 0;
+  EXPECT_TRUE(peers->getAudioLateRate(kPeer, lateRate));
+  EXPECT_NEAR(lateRate, 10, 2);
+  EXPECT_EQ(peers->getMaxAudioLateRate(), lateRate);
+  EXPECT_FALSE(peers->getAudioLateRate(kPeer + 1, lateRate));
   EXPECT_EQ(stats[0].delay, 50);
   ASSERT_FALSE(jitters.empty());
   EXPECT_LT(jitters[0].first, 20);

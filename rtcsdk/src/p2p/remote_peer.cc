@@ -21,7 +21,9 @@ bool RemotePeer::isLive() const {
 
 int RemotePeer::onAudioPacket(const AudioLinkPacket& packet) {
   lastActivityMs = packet.receiveTimeMs;
-  if (state[kLocalAudioMuted] || m_audioHistory.insert(packet.seq, packet.receiveTimeMs)) return 1;
+  if (state[kLocalAudioMuted]) return 1;
+  if (!packet.kind) return 0;  // silence has the number of the last voice packet
+  if (m_audioHistory.insert(packet.seq, packet.receiveTimeMs)) return 1;
   m_audioStat.addPacket(packet.seq, packet.senderClock, packet.receiveTimeMs, packet.payload.size());
   return 0;
 }
@@ -139,6 +141,7 @@ void RemotePeer::reportStats(uint64_t nowMs) {
   int audioJitterMs = kUnknown, videoJitterMs = kUnknown;
   if (const auto stat = m_audioStat.calculate(nowMs, rttMs, delayMs)) {
     audioJitterMs = stat->jitter95;
+    audioLateRate = stat->lossOver800Ms;
     signals.peerAudioTransportStats(m_uid, *stat);
   }
   if (const auto stat = m_videoStat.calculate(nowMs, rttMs, delayMs)) {

@@ -61,7 +61,8 @@ class RemotePeer {
 
   PeerState state;
   uint64_t lastActivityMs = 0;
-  uint16_t delayMs = 0;  // from the user to the media server
+  uint16_t delayMs = 0;       // from the user to the media server
+  uint8_t audioLateRate = 0;  // percent of the voice packets that were lost or 800 ms late
   int requestedStreamType;
   int currentStreamType = 0;
   uint32_t linkValue = 0;

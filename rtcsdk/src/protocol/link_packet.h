@@ -26,6 +26,7 @@ struct AudioLinkPacket : LinkPacket {
   uint32_t timestamp = 0;  // in samples
   uint8_t kind = 0;        // 0 is silence, which travels between the peers and in clear
   uint8_t payloadType = 0;
+  int result = 0;  // of a received packet: what the media engine answered; 0 when it hasn't got it yet
 };
 
 struct VideoLinkPacket : LinkPacket {

@@ -64,6 +64,18 @@ TEST(MessagesTest, BytesThatOlderPeersSpeak) {
   audio.length = static_cast<uint16_t>(audio.payload.size() + VosAudioPacket::kLengthOverhead);
   EXPECT_EQ(packed(audio), "1f000100190044332211e9030000050034120b005580020000040000001055");
 
+  VosDirectAudioPacket direct;
+  direct.cid = audio.cid;
+  direct.uid = audio.uid;
+  direct.seq = audio.seq;
+  direct.senderClock = audio.senderClock;
+  direct.length = audio.length;
+  direct.payloadType = audio.payloadType;
+  direct.flags = VosDirectAudioPacket::kSpeech;
+  direct.timestamp = audio.timestamp;
+  direct.payload = audio.payload;
+  EXPECT_EQ(packed(direct), "20000100190044332211e9030000050034120b00550180020000040000001055");
+
   VosLogout logout;
   logout.cid = 0x11223344;
   logout.uid = 1001;

@@ -29,7 +29,7 @@ int VoctaRtcFDKAAC_CreateEncoder(AacEncInst** instance, int32_t bit_rate) {
 }
 
 int VoctaRtcFDKAAC_EncoderInit(AacEncInst* instance, int32_t object_type, int32_t sample_rate,
-                               int16_t channels) {
+                               int16_t channels, bool adts) {
   constexpr UINT kConstantBitRate = 0;
   const struct {
     AACENC_PARAM parameter;
@@ -41,7 +41,7 @@ int VoctaRtcFDKAAC_EncoderInit(AacEncInst* instance, int32_t object_type, int32_
       {AACENC_BITRATE, instance->bit_rate},
       {AACENC_SAMPLERATE, sample_rate},
       {AACENC_CHANNELMODE, channels},  // one and two channels have their number as mode
-      {AACENC_TRANSMUX, TT_MP4_ADTS},
+      {AACENC_TRANSMUX, adts ? TT_MP4_ADTS : TT_MP4_RAW},
   };
   const bool accepted = std::ranges::all_of(settings, [&](const auto& setting) {
     return aacEncoder_SetParam(instance->encoder, setting.parameter, static_cast<UINT>(setting.value)) ==

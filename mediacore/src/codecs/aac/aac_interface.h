@@ -1,5 +1,4 @@
-// AAC in ADTS frames. An instance is used by one thread at a time. Results are counts or 0, and -1 for a
-// failure.
+// AAC. An instance is used by one thread at a time. Results are counts or 0, and -1 for a failure.
 #pragma once
 
 #include <cstdint>
@@ -9,14 +8,14 @@ struct AacDecInst;
 
 enum VoctaRtcFDKAAC_ObjectType : int32_t { kAacLowComplexity = 2, kAacHighEfficiency = 5 };
 
-// A frame begins with a header of 7 bytes, whose first two are 0xFF 0xF1.
+// In ADTS a frame begins with a header, whose first two bytes are 0xFF 0xF1. Without one it's raw.
 inline constexpr int VoctaRtcFDKAAC_kHeaderBytes = 7;
 // Samples of each channel in a frame; with high efficiency they are twice as many.
 inline constexpr int VoctaRtcFDKAAC_kFrameSamples = 1024;
 
 int VoctaRtcFDKAAC_CreateEncoder(AacEncInst** instance, int32_t bit_rate);
 int VoctaRtcFDKAAC_EncoderInit(AacEncInst* instance, int32_t object_type, int32_t sample_rate,
-                               int16_t channels);
+                               int16_t channels, bool adts);
 int VoctaRtcFDKAAC_FreeEncoder(AacEncInst* instance);
 // `count` is that of all channels together: one frame. Returns the payload's bytes, 0 while the encoder still
 // gathers samples.

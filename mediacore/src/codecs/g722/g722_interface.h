@@ -1,5 +1,5 @@
-// G.722 at 16 kHz and 64 kbit/s: two samples make a byte. Results are counts or 0, and -1 for a failure. A
-// new instance must be initialised first; initialising it again starts a new stream.
+// G.722 at 16 kHz and 64 kbit/s: two samples make a byte. Results are counts or 0, and -1 for a failure.
+// Initialising an instance starts a new stream.
 #pragma once
 
 #include <cstdint>

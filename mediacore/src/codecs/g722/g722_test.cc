@@ -6,11 +6,13 @@ extern "C" {
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <random>
 #include <vector>
 
+#include "codecs/g722/g722_codec.h"
 #include "codecs/g722/g722_interface.h"
 
 namespace {
@@ -33,8 +35,9 @@ Context Open(const AVCodec* codec) {
   return context;
 }
 
-std::vector<int16_t> JudgeDecodes(const std::vector<uint8_t>& codes) {
+std::vector<int16_t> JudgeDecodes(const std::vector<uint8_t>& codes, int bits_per_code = 8) {
   const Context context = Open(avcodec_find_decoder(AV_CODEC_ID_ADPCM_G722));
+  av_opt_set_int(context->priv_data, "bits_per_codeword", bits_per_code, 0);
   const Packet packet(av_packet_alloc());
   const Frame frame(av_frame_alloc());
   av_new_packet(packet.get(), static_cast<int>(codes.size()));
@@ -119,6 +122,54 @@ TEST(G722, DecodesLikeTheJudge) {
 TEST(G722, EncodesLikeTheJudge) {
   const std::vector<int16_t> samples = Sweep();
   EXPECT_EQ(Encode(samples), JudgeEncodes(samples));
+}
+
+struct Release {
+  void operator()(G722EncInst* encoder) const { VoctaRtc_g722_encode_release(encoder); }
+  void operator()(G722DecInst* decoder) const { VoctaRtc_g722_decode_release(decoder); }
+};
+
+std::vector<uint8_t> EncodeAt(int rate, int options, const std::vector<int16_t>& samples) {
+  const std::unique_ptr<G722EncInst, Release> encoder(VoctaRtc_g722_encode_init(nullptr, rate, options));
+  std::vector<uint8_t> codes(samples.size());
+  codes.resize(VoctaRtc_g722_encode(encoder.get(), codes.data(), samples.data(), int(samples.size())));
+  return codes;
+}
+
+std::vector<int16_t> DecodeAt(int rate, int options, const std::vector<uint8_t>& codes) {
+  const std::unique_ptr<G722DecInst, Release> decoder(VoctaRtc_g722_decode_init(nullptr, rate, options));
+  std::vector<int16_t> samples(codes.size() * 3);
+  samples.resize(VoctaRtc_g722_decode(decoder.get(), samples.data(), codes.data(), int(codes.size())));
+  return samples;
+}
+
+TEST(G722, LowerRatesLeaveOutTheLastBits) {
+  const std::vector<int16_t> sweep = Sweep();
+  for (const int bits : {6, 7}) {
+    SCOPED_TRACE(bits);
+    const int rate = bits * 8000;
+    const std::vector<uint8_t> codes = EncodeAt(rate, 0, sweep);
+    ASSERT_EQ(codes.size(), sweep.size() / 2);
+    std::vector<uint8_t> for_the_judge = codes;  // who wants them at the upper end of a byte
+    for (uint8_t& code : for_the_judge) code = static_cast<uint8_t>(code << (8 - bits));
+    const std::vector<int16_t> decoded = DecodeAt(rate, 0, codes);
+    EXPECT_EQ(decoded, JudgeDecodes(for_the_judge, bits));
+
+    const std::vector<uint8_t> packed = EncodeAt(rate, kG722Packed, sweep);
+    EXPECT_EQ(packed.size(), codes.size() * bits / 8);
+    EXPECT_EQ(DecodeAt(rate, kG722Packed, packed), decoded);
+  }
+}
+
+TEST(G722, NarrowSoundNeedsNoHighBand) {
+  std::vector<int16_t> sound(800);
+  for (size_t i = 0; i < sound.size(); ++i) sound[i] = static_cast<int16_t>(8000 * std::sin(0.3 * double(i)));
+  const std::vector<uint8_t> codes = EncodeAt(64000, kG722At8kHz, sound);
+  ASSERT_EQ(codes.size(), sound.size());
+  EXPECT_TRUE(std::ranges::all_of(codes, [](uint8_t code) { return code >> 6 == 3; }));
+  const std::vector<int16_t> decoded = DecodeAt(64000, kG722At8kHz, codes);
+  ASSERT_EQ(decoded.size(), sound.size());
+  for (size_t i = 100; i < sound.size(); ++i) EXPECT_NEAR(decoded[i], sound[i], 500) << i;
 }
 
 }  // namespace

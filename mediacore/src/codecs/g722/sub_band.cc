@@ -9,6 +9,17 @@ namespace {
 // the logarithm of the step size.
 constexpr int kLowDifference[16] = {0,     -20456, -12896, -8968, -6288, -4240, -2584, -1200,
                                     20456, 12896,  8968,   6288,  4240,  2584,  1200,  0};
+// The low band's codes may have one or two bits more, which aren't predicted from.
+constexpr int kFinerLowDifference[32] = {-280,  -280,  -23352, -17560, -14120, -11664, -9752, -8184,
+                                         -6864, -5712, -4696,  -3784,  -2960,  -2208,  -1520, -880,
+                                         23352, 17560, 14120,  11664,  9752,   8184,   6864,  5712,
+                                         4696,  3784,  2960,   2208,   1520,   880,    280,   -280};
+constexpr int kFinestLowDifference[64] = {
+    -136,  -136,  -136,  -136,  -24808, -21904, -19008, -16704, -14984, -13512, -12280, -11192, -10232,
+    -9360, -8576, -7856, -7192, -6576,  -6000,  -5456,  -4944,  -4464,  -4008,  -3576,  -3168,  -2776,
+    -2400, -2032, -1688, -1360, -1040,  -728,   24808,  21904,  19008,  16704,  14984,  13512,  12280,
+    11192, 10232, 9360,  8576,  7856,   7192,   6576,   6000,   5456,   4944,   4464,   4008,   3576,
+    3168,  2776,  2400,  2032,  1688,   1360,   1040,   728,    432,    136,    -432,   -136};
 constexpr int kLowStepChange[16] = {-60,  3042, 1198, 538, 334, 172, 58,  -30,
                                     3042, 1198, 538,  334, 172, 58,  -30, -60};
 constexpr int kHighDifference[4] = {-7408, -1616, 7408, 1616};
@@ -71,6 +82,13 @@ void SubBand::AdaptZeros(int difference) {
     const int towards = SameSign(differences_[i], difference) ? push : -push;
     zeros_[i] = Saturate(towards + ((zeros_[i] * 32640) >> 15));
   }
+}
+
+int LowBand::Difference(int code, int bits) const {
+  const int* const differences = bits == 4   ? kLowDifference
+                                 : bits == 5 ? kFinerLowDifference
+                                             : kFinestLowDifference;
+  return (step() * differences[code]) >> 15;
 }
 
 void LowBand::Update(int code) { SubBand::Update(kLowDifference[code], kLowStepChange[code], 18432, 8); }

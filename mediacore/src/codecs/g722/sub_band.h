@@ -38,7 +38,8 @@ class SubBand {
 
 struct LowBand : SubBand {
   LowBand() : SubBand(32) {}
-  void Update(int code);  // of 4 bits: the two lowest of the six aren't predicted from
+  int Difference(int code, int bits) const;  // of 4 to 6 bits
+  void Update(int code);                     // of 4 bits: further ones aren't predicted from
 };
 
 struct HighBand : SubBand {

@@ -135,14 +135,6 @@ class AudioDecoderOpus : public AudioDecoder {
     return Decode(VoctaRtcOpus_DecodeFec, PacketDurationRedundant(payload), payload, decoded, type);
   }
 
-  // Keeps the decoder's state near the sound across a gap.
-  bool HasDecodePlc() const override { return true; }
-  int DecodePlc(int frames, std::span<int16_t> decoded) override {
-    if (decoded.size() < VoctaRtcOpus_kMaxSamples * channels()) return -1;
-    const int count = VoctaRtcOpus_DecodePlc(decoder_.get(), frames, decoded.data());
-    return count > 0 ? count * static_cast<int>(channels()) : count;
-  }
-
   int PacketDuration(std::span<const uint8_t> payload) override {
     return Scale(VoctaRtcOpus_DurationEst(decoder_.get(), payload.data(), Length(payload)));
   }

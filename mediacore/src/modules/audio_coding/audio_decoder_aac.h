@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -8,6 +9,7 @@
 #include "codecs/codec_handle.h"
 #include "common_audio/audio_file/audio_file_pcm_buffer.h"
 #include "modules/audio_coding/audio_decoder.h"
+#include "modules/audio_coding/hw_aac.h"
 
 namespace VoctaRTC {
 
@@ -23,6 +25,11 @@ class AudioDecoderAac : public AudioDecoder {
  protected:
   AudioDecoderAac(NetEqDecoder kind, size_t channels, int frame_samples, int packet_samples);
 
+  // Returns 0 or -1.
+  virtual int StartDecoder();
+  // Returns the samples of each channel, 0 for a payload that can't be decoded, or -1 without a decoder.
+  virtual int DecodeAacFrame(std::span<const uint8_t> payload, std::span<int16_t> frame);
+
  private:
   CodecHandle<AacDecInst, VoctaRtcFDKAAC_FreeDecoder> decoder_;
   const int packet_;  // samples of all channels
@@ -36,11 +43,18 @@ class AudioDecoderFdkaac : public AudioDecoderAac {
   explicit AudioDecoderFdkaac(NetEqDecoder kind);
 };
 
-// Low-complexity AAC, whose payloads may lack their header.
+// Low-complexity AAC. The platform decodes it in mono, until a payload with a header tells that the sender's
+// encoder was the library: then the library decodes all that follows.
 class AudioDecoderHwaac : public AudioDecoderAac {
  public:
   explicit AudioDecoderHwaac(NetEqDecoder kind);
-  int Decode(std::span<const uint8_t> payload, std::span<int16_t> decoded, SpeechType* type) override;
+
+ protected:
+  int StartDecoder() override;
+  int DecodeAacFrame(std::span<const uint8_t> payload, std::span<int16_t> frame) override;
+
+ private:
+  std::unique_ptr<ACMHwAACDecoder> platform_decoder_;  // null when the library decodes
 };
 
 }  // namespace VoctaRTC

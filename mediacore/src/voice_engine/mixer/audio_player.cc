@@ -116,7 +116,7 @@ void AudioPlayer::Report(int frequency) {
              .longestLossBurst = network.longest_loss_burst,
              .firstSequence = first,
              .lastSequence = last,
-             .expandRate = network.redundant_frames_missing,  // in this place the receiver expects it
+             .missingRedundantFrames = network.redundant_frames_missing,
              .distinctPackets = network.distinct_packets,
              .insertedPackets = network.inserted_packets,
              .latePackets = network.late_packets,

@@ -31,6 +31,7 @@ OutputMixer::OutputMixer(int32_t instance_id, AudioProcessing& near_end, Statist
       near_end_(near_end),
       engine_(engine),
       conference_(AudioConferenceMixer::Create(instance_id)) {
+  Trace::Add(kTraceMemory, kTraceVoice, instance_id_, "OutputMixer::Create(instanceId=%d)", instance_id_);
   Trace::Add(kTraceMemory, kTraceVoice, instance_id_, "OutputMixer::OutputMixer() - ctor");
 }
 

@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <opus.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <filesystem>
@@ -121,6 +123,38 @@ TEST_F(OutputMixerTest, RemoteUsersAreHeardTogetherInEachMode) {
     const std::vector<int16_t> heard = Talk({1, 2});
     for (const uint32_t uid : {1, 2}) EXPECT_NEAR(Loudness(heard, uid), 4000, 300) << mode << " " << uid;
   }
+}
+
+// What Opus itself makes of the same packets is the judge.
+TEST_F(OutputMixerTest, ASingleTalkerIsHeardSampleBySample) {
+  constexpr int kOpusAt16kHz = 120;
+  constexpr int kRate = 16000;
+  constexpr int kFrame = kRate / 50;
+  OpusEncoder* const encoder = opus_encoder_create(kRate, 1, OPUS_APPLICATION_VOIP, nullptr);
+  OpusDecoder* const judge = opus_decoder_create(kRate, 1, nullptr);
+  std::vector<int16_t> expected, heard;
+  for (uint16_t n = 0; n < 100; ++n) {
+    std::vector<int16_t> said = Tone(300, 8000, kRate, 2 * n);
+    std::ranges::copy(Tone(300, 8000, kRate, 2 * n + 1), std::back_inserter(said));
+    std::vector<uint8_t> packet(1000);
+    packet.resize(opus_encode(encoder, said.data(), kFrame, packet.data(), 1000));
+    int16_t decoded[kFrame];
+    ASSERT_EQ(opus_decode(judge, packet.data(), static_cast<int>(packet.size()), decoded, kFrame, 0), kFrame);
+    expected.insert(expected.end(), decoded, decoded + kFrame);
+
+    ASSERT_EQ(mixer.PushPayload(1, packet, kOpusAt16kHz, uint32_t{n} * kFrame, n, 1), 0);
+    for (int i = 0; i < 2; ++i) {
+      int16_t block[kRate / 100];
+      uint32_t written = 0;
+      mixer.PullMixedData(kRate / 100, 2, 1, kRate, block, written);
+      heard.insert(heard.end(), block, block + written);
+      TickTime::AdvanceFakeClock(10);
+    }
+  }
+  opus_encoder_destroy(encoder);
+  opus_decoder_destroy(judge);
+  // The last second.
+  EXPECT_NE(std::search(expected.begin(), expected.end(), heard.end() - kRate, heard.end()), expected.end());
 }
 
 TEST_F(OutputMixerTest, BinauralUsersSitOnEitherSide) {

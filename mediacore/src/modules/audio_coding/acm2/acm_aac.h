@@ -1,14 +1,15 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
-#include <string_view>
 #include <vector>
 
 #include "codecs/aac/aac_interface.h"
 #include "codecs/codec_handle.h"
 #include "common_audio/audio_file/audio_file_pcm_buffer.h"
 #include "modules/audio_coding/acm2/acm_generic_codec.h"
+#include "modules/audio_coding/hw_aac.h"
 
 namespace VoctaRTC::acm2 {
 
@@ -17,6 +18,8 @@ struct AacVariant {
   int32_t frame_samples;  // of each channel
   const char* create_error;
   const char* encode_error;
+  int32_t bit_rate = 0;  // 0: as the device's profile says
+  bool adts = true;      // payloads have a header
 };
 
 // AAC's frames are a little longer than the packets of the codec table, so samples gather until they fill
@@ -28,12 +31,15 @@ class ACMAAC : public ACMGenericCodec {
   int32_t InternalCreateEncoder() override;
   int32_t InternalInitEncoder(const VrtcACMCodecParams& params) override;
   void InternalDestructEncoder() override { encoder_.reset(); }
-  int32_t InternalEncode(std::span<const int16_t> frame, std::span<uint8_t> payload) override;
+  int32_t InternalEncode(std::span<const int16_t> frame, std::span<uint8_t> payload) final;
 
-  virtual int32_t BitRate() const;
+  int32_t BitRate() const;
+  // Takes one frame of AAC's own length. Returns the payload's length, which may be 0, or -1.
+  virtual int32_t EncodeAacFrame(std::span<const int16_t> frame, std::span<uint8_t> payload);
+
+  const AacVariant& variant_;
 
  private:
-  const AacVariant& variant_;
   CodecHandle<AacEncInst, VoctaRtcFDKAAC_FreeEncoder> encoder_;
   AudioFilePCMBuffer waiting_;
   std::vector<int16_t> aac_frame_;
@@ -45,17 +51,19 @@ class ACMFDKAAC : public ACMAAC {
   explicit ACMFDKAAC(int32_t codec_id);
 };
 
-// Low-complexity AAC: "AACLC", "AACLC_2ch", and "HWAAC", whose payloads have no header.
+// Low-complexity AAC: "AACLC", "AACLC_2ch", and "HWAAC", which the platform's own encoder makes.
 class ACMHWAAC : public ACMAAC {
  public:
   explicit ACMHWAAC(int32_t codec_id);
 
  protected:
-  int32_t InternalEncode(std::span<const int16_t> frame, std::span<uint8_t> payload) override;
-  int32_t BitRate() const override;
+  int32_t InternalCreateEncoder() override;
+  int32_t InternalInitEncoder(const VrtcACMCodecParams& params) override;
+  void InternalDestructEncoder() override;
+  int32_t EncodeAacFrame(std::span<const int16_t> frame, std::span<uint8_t> payload) override;
 
  private:
-  const bool raw_ = std::string_view(codec_.name) == "HWAAC";
+  const std::unique_ptr<ACMHwAACEncoder> platform_encoder_;  // null when the library encodes
 };
 
 }  // namespace VoctaRTC::acm2

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <initializer_list>
 #include <span>
 
 #include "modules/audio_coding/acm2/acm_aac.h"
@@ -69,9 +70,15 @@ bool HasPacketSize(const ACMCodecDB::CodecSettings& settings, int32_t size) {
   return size > 0 && std::ranges::find(sizes, size) != sizes.end();
 }
 
+bool IsWithin(int32_t rate, int32_t min, int32_t max) { return rate >= min && rate <= max; }
+
+bool IsOneOf(int32_t rate, std::initializer_list<int32_t> rates) {
+  return std::ranges::find(rates, rate) != rates.end();
+}
+
 bool AcceptsRate(const CodecInst& row, int32_t rate) {
-  if (SameName(row.name, "OPUS")) return rate >= 6000 && rate <= 510000;
-  if (SameName(row.name, "HELP")) return rate >= 600 && rate <= 4000;
+  if (SameName(row.name, "OPUS")) return ACMCodecDB::IsOpusRateValid(rate);
+  if (SameName(row.name, "HELP")) return ACMCodecDB::IsHVXCRateValid(rate);
   return rate == row.rate;
 }
 
@@ -139,6 +146,31 @@ const NetEqDecoder* ACMCodecDB::NetEQDecoders() {
   }();
   return kDecoders.data();
 }
+
+bool ACMCodecDB::IsISACRateValid(int32_t rate) { return rate == -1 || IsWithin(rate, 10000, 56000); }
+
+bool ACMCodecDB::IsILBCRateValid(int32_t rate, int32_t frame_samples) {
+  return (rate == 13300 && IsOneOf(frame_samples, {240, 480})) ||
+         (rate == 15200 && IsOneOf(frame_samples, {160, 320}));
+}
+
+bool ACMCodecDB::IsAMRRateValid(int32_t rate) {
+  return IsOneOf(rate, {4750, 5150, 5900, 6700, 7400, 7950, 10200, 12200});
+}
+
+bool ACMCodecDB::IsAMRwbRateValid(int32_t rate) {
+  return IsOneOf(rate, {7000, 9000, 12000, 14000, 16000, 18000, 20000, 23000, 24000});
+}
+
+bool ACMCodecDB::IsG7291RateValid(int32_t rate) {
+  return rate == 8000 || (IsWithin(rate, 12000, 32000) && rate % 2000 == 0);
+}
+
+bool ACMCodecDB::IsOpusRateValid(int32_t rate) { return IsWithin(rate, 6000, 510000); }
+bool ACMCodecDB::IsSpeexRateValid(int32_t rate) { return rate > 2000; }
+bool ACMCodecDB::IsCeltRateValid(int32_t rate) { return IsWithin(rate, 48000, 128000); }
+bool ACMCodecDB::IsHVXCRateValid(int32_t rate) { return IsWithin(rate, 600, 4000); }
+bool ACMCodecDB::IsHEAACRateValid(int32_t rate) { return IsWithin(rate, 16000, 128000); }
 
 std::unique_ptr<ACMGenericCodec> ACMCodecDB::CreateCodecInstance(const CodecInst& codec) {
   const int32_t codec_id = CodecId(codec);

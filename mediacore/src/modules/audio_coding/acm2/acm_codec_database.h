@@ -14,7 +14,6 @@ class ACMGenericCodec;
 class ACMCodecDB {
  public:
   static constexpr int32_t kNumCodecs = 23;
-  static constexpr int32_t kMaxNumCodecs = 50;  // ids stay below it
 
   enum Error : int32_t {
     kNoSuchCodec = -10,
@@ -52,6 +51,18 @@ class ACMCodecDB {
   static bool OwnsDecoder(int32_t codec_id);
   // One for each id.
   static const NetEqDecoder* NetEQDecoders();
+
+  // The bit rates that a family of codecs accepts, also of those that the table doesn't have.
+  static bool IsISACRateValid(int32_t rate);
+  static bool IsILBCRateValid(int32_t rate, int32_t frame_samples);
+  static bool IsAMRRateValid(int32_t rate);
+  static bool IsAMRwbRateValid(int32_t rate);
+  static bool IsG7291RateValid(int32_t rate);
+  static bool IsOpusRateValid(int32_t rate);
+  static bool IsSpeexRateValid(int32_t rate);
+  static bool IsCeltRateValid(int32_t rate);
+  static bool IsHVXCRateValid(int32_t rate);
+  static bool IsHEAACRateValid(int32_t rate);
 
   // The encoder of a codec that CodecNumber accepted; null when there is none.
   static std::unique_ptr<ACMGenericCodec> CreateCodecInstance(const CodecInst& codec);

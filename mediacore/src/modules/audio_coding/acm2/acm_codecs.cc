@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "codecs/pcm16b/pcm16b.h"
+#include "modules/audio_coding/acm2/acm_codec_database.h"
 #include "modules/audio_coding/audio_profile.h"
 #include "system_wrappers/trace.h"
 
@@ -77,7 +78,7 @@ int32_t ACMOpus::InternalEncode(std::span<const int16_t> frame, std::span<uint8_
 }
 
 int32_t ACMOpus::SetBitRateSafe(int32_t bit_rate) {
-  if (bit_rate < 6000 || bit_rate > 510000) return Fail("SetBitRateSafe: Invalid rate Opus");
+  if (!ACMCodecDB::IsOpusRateValid(bit_rate)) return Fail("SetBitRateSafe: Invalid rate Opus");
   if (VoctaRtcOpus_SetBitRate(encoder_.get(), bit_rate) < 0) return -1;
   params_.codec.rate = bit_rate;
   return 0;

@@ -1,3 +1,7 @@
+extern "C" {
+#include <libavcodec/avcodec.h>
+}
+
 #include <gtest/gtest.h>
 #include <opus.h>
 
@@ -11,9 +15,11 @@
 #include <thread>
 #include <vector>
 
+#include "codecs/aac/adts_frame.h"
 #include "modules/audio_coding/acm2/acm_codec_database.h"
 #include "modules/audio_coding/acm2/acm_generic_codec.h"
 #include "modules/audio_coding/audio_decoder.h"
+#include "modules/audio_coding/audio_profile.h"
 
 namespace VoctaRTC::acm2 {
 namespace {
@@ -171,6 +177,15 @@ TEST(Codecs, PlainOpusUnderstandsOurPayloads) {
   opus_decoder_destroy(decoder);
 }
 
+TEST(Codecs, OpusTakes32kHzForTwiceAsMuchAt16kHz) {
+  Sender sender("OPUSSWB");
+  const std::vector<int16_t> voice = Voice(32000, 1, 0.02);
+  sender.Send(std::span(voice).first(320));
+  const Payload payload = sender.Send(std::span(voice).last(320));
+  ASSERT_GT(payload.result, 1);
+  EXPECT_EQ(opus_packet_get_samples_per_frame(payload.bytes.data(), 48000), 1920);
+}
+
 TEST(Codecs, ASilentSenderOnlyDescribesTheNoise) {
   for (const int packet_size : {160, 320, 480, 640}) {
     SCOPED_TRACE(packet_size);
@@ -273,6 +288,73 @@ TEST(Codecs, AacLeavesOutOnePacketInSixteen) {
     }
   }
   EXPECT_EQ(payloads.substr(16, 32), "-" + std::string(15, '+') + "-" + std::string(15, '+'));
+}
+
+// libavcodec plays a stream of frames with headers.
+TEST(Codecs, AnyPlayerUnderstandsOurAac) {
+  for (const char* name : {"AACLC", "HWAAC"}) {
+    SCOPED_TRACE(name);
+    Sender sender(name);
+    const int rate = sender.codec().frequency;
+    AVCodecContext* player = avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_AAC));
+    ASSERT_EQ(avcodec_open2(player, player->codec, nullptr), 0);
+    AVPacket* packet = av_packet_alloc();
+    AVFrame* frame = av_frame_alloc();
+    const std::vector<int16_t> voice = Voice(rate, 1, 1.5);
+    std::vector<int16_t> heard;
+    for (size_t i = 0; i < voice.size(); i += sender.block()) {
+      const Payload payload = sender.Send(std::span(voice).subspan(i, sender.block()));
+      if (payload.result == 0 || payload.type == kEncodingNothing) continue;
+      const AdtsFrame with_header(payload.bytes, rate, 1);
+      const auto bytes = AdtsFrame::HasHeader(payload.bytes) ? payload.bytes : with_header.bytes();
+      av_new_packet(packet, static_cast<int>(bytes.size()));
+      std::ranges::copy(bytes, packet->data);
+      EXPECT_EQ(avcodec_send_packet(player, packet), 0);
+      av_packet_unref(packet);
+      while (avcodec_receive_frame(player, frame) == 0) {
+        EXPECT_EQ(frame->sample_rate, rate);
+        const auto* const samples = reinterpret_cast<const float*>(frame->data[0]);
+        std::transform(samples, samples + frame->nb_samples, std::back_inserter(heard),
+                       [](float sample) { return static_cast<int16_t>(sample * 32767); });
+      }
+    }
+    EXPECT_GT(Likeness(voice, heard, rate / 10), 0.95);
+    av_frame_free(&frame);
+    av_packet_free(&packet);
+    avcodec_free_context(&player);
+  }
+}
+
+TEST(Codecs, RawAacGetsItsHeader) {
+  const std::vector<uint8_t> raw(100, 1);
+  const AdtsFrame frame(raw, 32000, 1);
+  ASSERT_EQ(frame.bytes().size(), 107u);
+  EXPECT_TRUE(std::ranges::equal(frame.bytes().first(7),
+                                 std::to_array<uint8_t>({0xFF, 0xF9, 0x54, 0x40, 0x0D, 0x7F, 0xFC})));
+}
+
+// Whether a device's own encoder is of use makes no difference to the receiver.
+TEST(Codecs, HwaacIsRawFromEveryDevice) {
+  struct Profile : AudioProfile {
+    int32_t GetInt(const char* key, int32_t absent) const override {
+      return std::string(key) == "magicId" ? device : absent;
+    }
+    int32_t device = 0;
+  } profile;
+  AudioProfile::Install(&profile);
+  for (const int32_t device : {1001, 1003}) {
+    profile.device = device;
+    Sender sender("HWAAC");
+    const std::vector<int16_t> voice = Voice(32000, 1, 0.5);
+    size_t bytes = 0;
+    for (size_t i = 0; i < voice.size(); i += 320) {
+      const Payload payload = sender.Send(std::span(voice).subspan(i, 320));
+      EXPECT_FALSE(AdtsFrame::HasHeader(payload.bytes));
+      bytes += payload.bytes.size();
+    }
+    EXPECT_NEAR(bytes * 8 / 0.5, 44000, 5000) << device;
+  }
+  AudioProfile::Install(nullptr);
 }
 
 TEST(Codecs, BitRates) {

@@ -132,6 +132,11 @@ int32_t ACMGenericCodec::EncoderParams(VrtcACMCodecParams* params) const {
   return 0;
 }
 
+int32_t ACMGenericCodec::EncoderSampFreq(uint16_t* hz) const {
+  *hz = static_cast<uint16_t>(codec_.frequency);
+  return 0;
+}
+
 size_t ACMGenericCodec::SamplesPer10Ms() const {
   return static_cast<size_t>(codec_.frequency / 100 * params_.codec.channels);
 }
@@ -202,6 +207,11 @@ uint32_t ACMGenericCodec::NoMissedSamples() const {
 void ACMGenericCodec::ResetNoMissedSamples() {
   const std::scoped_lock lock(*codec_lock_);
   missed_samples_ = 0;
+}
+
+void ACMGenericCodec::IncreaseNoMissedSamples(int16_t samples) {
+  const std::scoped_lock lock(*codec_lock_);
+  missed_samples_ += static_cast<uint32_t>(samples);
 }
 
 int32_t ACMGenericCodec::Encode(std::span<uint8_t> payload, uint32_t* timestamp, VrtcACMEncodingType* type) {
@@ -331,6 +341,12 @@ int32_t ACMGenericCodec::IsInternalDTXReplaced(bool* replaced) {
   return 0;
 }
 
+int32_t ACMGenericCodec::UpdateEncoderSampFreq(uint16_t hz) {
+  return Fail(
+      "It is asked for a change in smapling frequency while the current  send-codec supports only one "
+      "sampling rate.");
+}
+
 int32_t ACMGenericCodec::SetOpusMaxBandwidth(int32_t hz) {
   return Warn("The send-codec is not Opus, failed to set maximum bandwidth.");
 }
@@ -345,6 +361,10 @@ int32_t ACMGenericCodec::SetISACMaxPayloadSize(uint16_t bytes) {
 
 int32_t ACMGenericCodec::SetISACMaxRate(uint32_t rate) {
   return Warn("The send-codec is not iSAC, failed to set iSAC max rate.");
+}
+
+int32_t ACMGenericCodec::REDPayloadISAC(int32_t rate, int16_t bandwidth, std::span<uint8_t> payload) {
+  return Fail("Error: REDPayloadISAC is an iSAC specific function");
 }
 
 int32_t ACMGenericCodec::Warn(const char* message) const {

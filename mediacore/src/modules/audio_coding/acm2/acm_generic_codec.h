@@ -34,6 +34,7 @@ class ACMGenericCodec {
   void DestructEncoder();
   bool EncoderInitialized() const;
   int32_t EncoderParams(VrtcACMCodecParams* params) const;
+  virtual int32_t EncoderSampFreq(uint16_t* hz) const;
 
   // Takes exactly 10 ms of interleaved samples. A block with the timestamp of the one before replaces it.
   // Returns 0; -n when the n oldest samples had to make room; or -1.
@@ -49,6 +50,8 @@ class ACMGenericCodec {
   // Samples that were dropped because nobody encoded them.
   uint32_t NoMissedSamples() const;
   void ResetNoMissedSamples();
+  // Counts samples that were dropped before they came here.
+  void IncreaseNoMissedSamples(int16_t samples);
 
   int32_t SetBitRate(int32_t bit_rate);
   // DTX brings VAD with it. The flags come back as they were really set.
@@ -69,9 +72,11 @@ class ACMGenericCodec {
   // The last frame as the codec itself would repeat it; returns its length.
   virtual int32_t GetRedPayload(std::span<uint8_t> payload) { return -1; }
   virtual int32_t UpdateDecoderSampFreq(int16_t codec_id) { return 0; }
+  virtual int32_t UpdateEncoderSampFreq(uint16_t hz);
   virtual int32_t ConfigISACBandwidthEstimator(uint8_t frame_ms, uint16_t rate, bool enforce);
   virtual int32_t SetISACMaxPayloadSize(uint16_t bytes);
   virtual int32_t SetISACMaxRate(uint32_t rate);
+  virtual int32_t REDPayloadISAC(int32_t rate, int16_t bandwidth, std::span<uint8_t> payload);
   // How the codec's own DTX made the last payload: 0 normal, 1 empty, 2 refresh of the noise.
   virtual int32_t GetOQTADTXPkgStatus() const { return 0; }
   // Bytes at the end of the last payload that repeat earlier sound at a low bit rate.

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "common_audio/real_dft.h"
 #include "modules/audio_coding/main/bwe_network.h"
 #include "modules/audio_coding/main/linear_prediction.h"
 
@@ -54,19 +53,9 @@ float SumOfMagnitudes(std::span<const float> values) {
   return sum;
 }
 
-// The level of 1 / A(z) between 500 and 3125 Hz, where both bands' envelopes are known.
-float EnvelopeLevel(std::span<const float> lpc) {
-  constexpr size_t kFftLength = 128;
-  constexpr size_t kFirstBin = 4;
-  constexpr size_t kLastBin = 25;
-  std::array<float, kFftLength> a = {};
-  std::ranges::copy(lpc, a.begin());
-  Vrtc_rdft(kFftLength, 1, a.data(), nullptr, nullptr);
-  float level = 0;
-  for (size_t bin = kFirstBin; bin <= kLastBin; ++bin) {
-    level += 1 / (std::hypot(a[2 * bin], a[2 * bin + 1]) + 1e-6f);
-  }
-  return level;
+// Mirrors the lower band into the upper one.
+void GenerateHbExcitation(std::span<float> residual) {
+  for (size_t i = 1; i < residual.size(); i += 2) residual[i] = -residual[i];
 }
 
 }  // namespace
@@ -95,11 +84,9 @@ void AcmBwe::BWE_Extention8k_16k(std::span<const int16_t, kFrame> in, std::span<
   Residual(low_lpc, &block);
 
   std::array<float, kLowOrder> low_cepstrum;
-  std::array<float, kHighOrder> high_cepstrum;
-  HighLpc high_lpc;
   Lpc2Cc(std::span(low_lpc).subspan<1>(), low_cepstrum);
-  FindHbCcByNN(kBweNetwork, low_cepstrum, high_cepstrum);
-  Cc2Lpc(high_cepstrum, high_lpc);
+  HighLpc high_lpc;
+  Cc2Lpc(FindHbCcByNN(low_cepstrum), high_lpc);
   float widening = 1;  // of the formants' bandwidth
   for (float& a : high_lpc) {
     a *= widening;
@@ -107,8 +94,7 @@ void AcmBwe::BWE_Extention8k_16k(std::span<const int16_t, kFrame> in, std::span<
   }
   gain_ = 0.5f * gain_ + 0.5f * Gain(low_lpc, high_lpc, block);
 
-  // Mirrors the lower band into the upper one.
-  for (size_t i = 1; i < kWindow; i += 2) block[i] = -block[i];
+  GenerateHbExcitation(block);
   high_pass_.Process(block);
   for (float& x : block) x *= gain_;
   Synthesize(high_lpc, &block);
@@ -145,14 +131,14 @@ void AcmBwe::Residual(const LowLpc& lpc, Block* block) {
   }
 }
 
-// What brings the guessed envelope to the level of the known one; 0 in silence.
+// Of the upper band; 0 in silence.
 float AcmBwe::Gain(const LowLpc& low, const HighLpc& high, const Block& residual) {
   constexpr float kSilence = 0.008f;
   constexpr float kMaxGain = 8;
   float energy = 0;
   for (const float x : residual) energy += x * x;
   if (std::sqrt(energy) <= kSilence) return 0;
-  const float gain = EnvelopeLevel(low) / (EnvelopeLevel(high) + 1e-6f);
+  const float gain = FindHbGainByRatio(low, high);
   return gain <= kMaxGain ? gain : gain_;
 }
 

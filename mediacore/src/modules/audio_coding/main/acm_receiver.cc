@@ -21,6 +21,13 @@ constexpr int32_t kRedId = 11;
 
 bool IsComfortNoise(int32_t codec_id) { return codec_id >= 8 && codec_id <= 10; }
 
+// What the codec's RTP timestamps count in a second: its samples, but G.722's only half of them.
+int32_t TimestampRate(int32_t codec_id) {
+  const NetEqDecoder kind = ACMCodecDB::NetEQDecoders()[codec_id];
+  const int32_t sample_rate_hz = ACMCodecDB::CodecFreq(codec_id);
+  return kind == kNetEqG722 || kind == kNetEqG722_2ch ? sample_rate_hz / 2 : sample_rate_hz;
+}
+
 struct PlayoutModes {
   AudioPlayoutMode audio;
   NetEqPlayoutMode neteq;
@@ -178,8 +185,9 @@ int32_t AcmReceiver::LastAudioCodec(CodecInst* codec) const {
 // ---- Sound in
 
 // Runs on past 32 bits without a jump.
-uint32_t AcmReceiver::NowInTimestamp(int32_t sample_rate_hz) const {
-  return static_cast<uint32_t>(clock_.TimeInMilliseconds()) * static_cast<uint32_t>(sample_rate_hz / 1000);
+uint32_t AcmReceiver::NowInTimestamp(int32_t codec_id) const {
+  return static_cast<uint32_t>(clock_.TimeInMilliseconds()) *
+         static_cast<uint32_t>(TimestampRate(codec_id) / 1000);
 }
 
 // A redundant payload belongs to the codec that its first block names.
@@ -202,8 +210,7 @@ int32_t AcmReceiver::InsertPacket(const VrtcRTPHeader& header, std::span<const u
       VRTC_LOG(kLogError) << "InsertPacket: Payload-type " << int{payload_type} << " is not registered.";
       return -1;
     }
-    const int32_t sample_rate_hz = ACMCodecDB::CodecFreq(codec_id);
-    receive_timestamp = NowInTimestamp(sample_rate_hz);
+    receive_timestamp = NowInTimestamp(codec_id);
 
     const bool comfort_noise = IsComfortNoise(codec_id);
     // There is no comfort noise in stereo.
@@ -213,16 +220,15 @@ int32_t AcmReceiver::InsertPacket(const VrtcRTPHeader& header, std::span<const u
       last_audio_codec_id_ = codec_id;
       if (nack_) {
         nack_->Reset();
-        nack_->UpdateSampleRate(sample_rate_hz);
+        nack_->UpdateSampleRate(TimestampRate(codec_id));
       }
     }
     if (nack_) nack_->UpdateLastReceivedPacket(header.sequence_number, header.timestamp);
-    if (av_sync_) {
-      av_sync_->delay_manager.UpdateLastReceivedPacket(
+    if (initial_delay_) {
+      initial_delay_->UpdateLastReceivedPacket(
           header, receive_timestamp,
           comfort_noise ? InitialDelayManager::kCngPacket : InitialDelayManager::kAudioPacket, new_codec,
-          sample_rate_hz, &av_sync_->missing_packets);
-      missing = av_sync_->missing_packets;
+          TimestampRate(codec_id), &missing);
     }
   }
   InsertStreamOfSyncPackets(missing);
@@ -254,10 +260,11 @@ int32_t AcmReceiver::GetAudio(int32_t desired_hz, AudioFrame* frame) {
   InitialDelayManager::SyncStream late;
   {
     const std::scoped_lock lock(lock_);
-    if (av_sync_) {
+    if (initial_delay_) {
       silence = GetSilence(desired_hz, frame);
-      av_sync_->delay_manager.LatePackets(NowInTimestamp(current_sample_rate_hz_), &av_sync_->late_packets);
-      late = av_sync_->late_packets;
+      if (last_audio_codec_id_ >= 0) {
+        initial_delay_->LatePackets(NowInTimestamp(last_audio_codec_id_), &late);
+      }
     }
   }
   InsertStreamOfSyncPackets(late);
@@ -335,12 +342,12 @@ void AcmReceiver::SetAudioFrameActivityAndType(NetEqOutputType type, AudioFrame*
 
 // Fills the frame as long as the initial delay is being built up.
 bool AcmReceiver::GetSilence(int32_t desired_hz, AudioFrame* frame) {
-  if (!av_sync_->delay_manager.buffering()) return false;
+  if (!initial_delay_->buffering()) return false;
   int packets;
   int max_packets;
   neteq_->PacketBufferStatistics(&packets, &max_packets);
   if (static_cast<float>(packets) > 0.9f * static_cast<float>(max_packets)) {
-    av_sync_->delay_manager.DisableBuffering();
+    initial_delay_->DisableBuffering();
     return false;
   }
 
@@ -365,7 +372,7 @@ int32_t AcmReceiver::current_sample_rate_hz() const {
 
 bool AcmReceiver::GetPlayoutTimestamp(uint32_t* timestamp) const {
   const std::scoped_lock lock(lock_);
-  return (av_sync_ && av_sync_->delay_manager.GetPlayoutTimestamp(timestamp)) ||
+  return (initial_delay_ && initial_delay_->GetPlayoutTimestamp(timestamp)) ||
          neteq_->GetPlayoutTimestamp(timestamp);
 }
 
@@ -390,15 +397,15 @@ int32_t AcmReceiver::SetInitialDelay(int32_t ms) {
     ResetInitialDelay();
     return 0;
   }
-  if (av_sync_ && av_sync_->delay_manager.PacketBuffered()) return -1;
+  if (initial_delay_ && initial_delay_->PacketBuffered()) return -1;
   if (!neteq_->SetMinimumDelay(ms)) return -1;
-  av_sync_.emplace(AvSync{InitialDelayManager(ms, kLatePacketThreshold), {}, {}});
+  initial_delay_.emplace(ms, kLatePacketThreshold);
   return 0;
 }
 
 void AcmReceiver::ResetInitialDelay() {
   const std::scoped_lock lock(lock_);
-  av_sync_.reset();
+  initial_delay_.reset();
   neteq_->SetMinimumDelay(0);
 }
 
@@ -438,7 +445,7 @@ int32_t AcmReceiver::EnableNack(size_t max_list_size) {
   const std::scoped_lock lock(lock_);
   if (!nack_) {
     nack_ = Nack::Create(kNackThresholdPackets);
-    if (last_audio_codec_id_ >= 0) nack_->UpdateSampleRate(ACMCodecDB::CodecFreq(last_audio_codec_id_));
+    if (last_audio_codec_id_ >= 0) nack_->UpdateSampleRate(TimestampRate(last_audio_codec_id_));
   }
   return nack_->SetMaxNackListSize(max_list_size);
 }

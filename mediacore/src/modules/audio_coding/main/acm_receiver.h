@@ -92,17 +92,10 @@ class AcmReceiver {
     int32_t channels;
   };
 
-  // What keeps sound and picture together while an initial delay is set.
-  struct AvSync {
-    InitialDelayManager delay_manager;
-    InitialDelayManager::SyncStream missing_packets;
-    InitialDelayManager::SyncStream late_packets;
-  };
-
   int32_t RtpHeaderToCodecIndex(uint8_t payload_type, std::span<const uint8_t> payload) const;
   CodecInst CodecOf(int32_t codec_id) const;
   void Forget(int32_t codec_id);
-  uint32_t NowInTimestamp(int32_t sample_rate_hz) const;
+  uint32_t NowInTimestamp(int32_t codec_id) const;
   void InsertStreamOfSyncPackets(InitialDelayManager::SyncStream stream);
 
   bool GetSilence(int32_t desired_hz, AudioFrame* frame);
@@ -124,7 +117,7 @@ class AcmReceiver {
   const std::unique_ptr<NetEq> neteq_;
   std::array<std::optional<Decoder>, ACMCodecDB::kNumCodecs> decoders_;
   bool vad_enabled_ = true;
-  std::optional<AvSync> av_sync_;
+  std::optional<InitialDelayManager> initial_delay_;  // keeps sound and picture together
 };
 
 }  // namespace VoctaRTC::acm2

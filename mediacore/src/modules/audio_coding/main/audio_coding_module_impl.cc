@@ -423,6 +423,12 @@ int32_t AudioCodingModuleImpl::SetReceivedEstimatedBandwidth(int32_t bandwidth) 
   return HasSendCodec() ? encoders_[current_send_codec_]->SetEstimatedBandwidth(bandwidth) : -1;
 }
 
+int32_t AudioCodingModuleImpl::REDPayloadISAC(int32_t rate, int16_t bandwidth, std::span<uint8_t> payload) {
+  const std::scoped_lock lock(acm_lock_);
+  ACMGenericCodec* const encoder = SendEncoder("EncodeData");
+  return encoder == nullptr ? -1 : encoder->REDPayloadISAC(rate, bandwidth, payload);
+}
+
 // ---- Receiving
 
 int32_t AudioCodingModuleImpl::InitializeReceiver() {

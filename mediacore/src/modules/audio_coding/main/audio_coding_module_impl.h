@@ -55,6 +55,7 @@ class AudioCodingModuleImpl final : public AudioCodingModule {
   int32_t SetISACMaxPayloadSize(int32_t bytes) override;
   int32_t ConfigISACBandwidthEstimator(int32_t frame_ms, int32_t rate, bool enforce_frame_size) override;
   int32_t SetReceivedEstimatedBandwidth(int32_t bandwidth) override;
+  int32_t REDPayloadISAC(int32_t rate, int16_t bandwidth, std::span<uint8_t> payload);
 
   int32_t InitializeReceiver() override;
   int32_t ResetDecoder() override { return 0; }

@@ -22,6 +22,7 @@ namespace {
 
 using testing::Each;
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 struct Sent {
   FrameType type;
@@ -291,7 +292,8 @@ TEST_F(AudioCodingModuleTest, RestartedSenderIsHeardAgain) {
   sender->RegisterTransportCallback(&transport);
   sender->RegisterSendCodec(Codec("L16", 16000));
   const std::vector<int16_t> heard = Talk(40, 1000);
-  EXPECT_NEAR(LevelAt(1000, kRate, std::span(heard).subspan(20 * 160)), 4000, 400);
+  // The eleventh frame is played, and fades in.
+  EXPECT_NEAR(LevelAt(1000, kRate, std::span(heard).subspan(14 * 160)), 4000, 400);
 }
 
 TEST_F(AudioCodingModuleTest, LostPacketIsConcealedAndCounted) {
@@ -313,38 +315,80 @@ TEST_F(AudioCodingModuleTest, LostPacketIsConcealedAndCounted) {
   receiver->NetworkStatistics(&statistics);
   EXPECT_EQ(statistics.lost_frames, 1);
   EXPECT_GE(statistics.max_waiting_time_ms, statistics.median_waiting_time_ms);
+
+  const Sent& late = transport.sent[lost];
+  EXPECT_EQ(receiver->IncomingPayload(late.payload, late.payload_type, late.timestamp, 0), 1);
+}
+
+TEST_F(AudioCodingModuleTest, LostPacketsAreAskedForUntilTheirTimeHasPassed) {
+  Use(Codec("L16", 16000));
+  ASSERT_EQ(receiver->EnableNack(100), 0);
+  for (int i = 0; i < 20; ++i) Capture();
+  Deliver([](size_t packet) { return packet != 10 && packet != 12 && packet != 13; });
+  Play();
+  Play();
+  EXPECT_THAT(receiver->GetNackList(0), ElementsAre(10, 12, 13));
+  EXPECT_THAT(receiver->GetNackList(100), ElementsAre(12, 13));
+  for (int i = 0; i < 30; ++i) Play();
+  EXPECT_THAT(receiver->GetNackList(0), IsEmpty());
 }
 
 TEST_F(AudioCodingModuleTest, PlayoutWaitsForTheInitialDelay) {
-  Use(Codec("OPUS"));
-  ASSERT_EQ(receiver->SetInitialPlayoutDelay(200), 0);
-  const std::vector<int16_t> heard = Talk(100);
-  const auto first = std::ranges::find_if(heard, [](int16_t sample) { return sample != 0; });
-  EXPECT_NEAR((first - heard.begin()) / 160 * 10, 210, 30);
-  EXPECT_EQ(receiver->SetInitialPlayoutDelay(100), -1);  // too late
-  EXPECT_EQ(receiver->SetInitialPlayoutDelay(0), 0);
+  for (const CodecInst& codec : {Codec("OPUS"), Codec("G722"), Codec("L16", 8000)}) {
+    SCOPED_TRACE(codec.name);
+    receiver = AudioCodingModule::Create(1, &clock);
+    Use(codec);
+    receiver->SetBweEnable(true);
+    ASSERT_EQ(receiver->SetInitialPlayoutDelay(200), 0);
+    std::vector<double> levels;
+    for (int i = 0; i < 100; ++i) levels.push_back(Level(Talk(1)));
+    const auto first = std::ranges::find_if(levels, [](double level) { return level > 0; });
+    EXPECT_NEAR(10 * (first - levels.begin()), 210, 30);
+    EXPECT_GT(levels.back(), 1000);
+    EXPECT_EQ(receiver->SetInitialPlayoutDelay(100), -1);  // too late
+    EXPECT_EQ(receiver->SetInitialPlayoutDelay(0), 0);
+  }
 }
 
 TEST_F(AudioCodingModuleTest, RecapRepeatsFasterAndCatchesUp) {
-  Use(Codec("OPUS"));
-  ASSERT_EQ(receiver->StartRecapPlaying(), 1);  // it's off
-  ASSERT_EQ(receiver->SetRecapFunctionEnable(true), 0);
-  Talk(400, 300);
-  std::vector<uint8_t> available(400);
-  const int frames = receiver->PullRecapArray(available.data());
-  EXPECT_EQ(frames, 200);
-  EXPECT_GE(std::accumulate(available.begin(), available.end(), 0), 195);
+  for (const char* name : {"OPUS", "G722"}) {
+    SCOPED_TRACE(name);
+    receiver = AudioCodingModule::Create(1, &clock);
+    Use(Codec(name));
+    ASSERT_EQ(receiver->StartRecapPlaying(), 1);  // it's off
+    ASSERT_EQ(receiver->SetRecapFunctionEnable(true), 0);
+    Talk(400, 300);
+    std::vector<uint8_t> available(400);
+    const int frames = receiver->PullRecapArray(available.data());
+    EXPECT_EQ(frames, 200);
+    EXPECT_GE(std::accumulate(available.begin(), available.end(), 0), 195);
 
-  ASSERT_EQ(receiver->StartRecapPlaying(), 0);
-  constexpr double kLive = 500;
-  const std::vector<int16_t> heard = Talk(2500, kLive);
-  const auto at = [&](int ms, int length_ms) { return std::span(heard).subspan(ms * 16, length_ms * 16); };
-  EXPECT_GT(LevelAt(2100, kRate, at(20, 100)), 10000);
-  EXPECT_LT(LevelAt(2100, kRate, at(220, 100)), 500);
-  EXPECT_NEAR(LevelAt(300, kRate, at(1000, 100)), 4000, 400);  // the old words, at their own pitch
-  // 4 s take 3.2 s; what is said meanwhile is repeated, too.
-  EXPECT_NEAR(LevelAt(kLive, kRate, at(3500, 1000)), 4000, 800);
-  EXPECT_NEAR(LevelAt(kLive, kRate, at(24000, 1000)), 4000, 400);
+    ASSERT_EQ(receiver->StartRecapPlaying(), 0);
+    constexpr double kLive = 500;
+    const std::vector<int16_t> heard = Talk(2500, kLive);
+    const auto at = [&](int ms, int length_ms) { return std::span(heard).subspan(ms * 16, length_ms * 16); };
+    EXPECT_GT(LevelAt(2100, kRate, at(20, 100)), 10000);
+    EXPECT_LT(LevelAt(2100, kRate, at(220, 100)), 500);
+    EXPECT_NEAR(LevelAt(300, kRate, at(1000, 100)), 4000, 400);  // the old words, at their own pitch
+    // 4 s take 3.2 s; what is said meanwhile is repeated, too.
+    EXPECT_NEAR(LevelAt(kLive, kRate, at(3500, 1000)), 4000, 800);
+    EXPECT_NEAR(LevelAt(kLive, kRate, at(24000, 1000)), 4000, 400);
+  }
+}
+
+TEST_F(AudioCodingModuleTest, RecapBeginsWithoutTheEndOfTheLastOne) {
+  Use(Codec("L16", 16000));
+  ASSERT_EQ(receiver->SetRecapFunctionEnable(true), 0);
+  constexpr double kOldWords = 700;
+  Talk(200, kOldWords);
+  receiver->StartRecapPlaying();
+  Talk(50, kOldWords);
+  receiver->StopRecapPlaying();
+  Talk(200, kSilence);
+  receiver->StartRecapPlaying();
+  const std::vector<int16_t> heard = Talk(10, kSilence);
+  EXPECT_GT(LevelAt(2100, kRate, heard), 10000);
+  EXPECT_LT(LevelAt(kOldWords, kRate, std::span(heard).first(800)), 200);
 }
 
 // Of the band from 4.5 to 7.5 kHz.
@@ -364,6 +408,19 @@ TEST_F(AudioCodingModuleTest, NarrowBandSpeechGetsAnUpperBand) {
   EXPECT_GT(UpperBandLevel(std::span(heard).subspan(8000, 1600)), 10);
   const std::vector<int16_t> silence = Talk(100, kSilence, 8000);
   EXPECT_EQ(UpperBandLevel(std::span(silence).subspan(8000, 1600)), 0);
+}
+
+TEST_F(AudioCodingModuleTest, UpperBandTakesTenMilliseconds) {
+  Use(Codec("L16", 8000));
+  const auto first_sound_ms = [&] {
+    Talk(100, kSilence, 8000);
+    const std::vector<int16_t> heard = Talk(50, 150, 8000);
+    const auto sound = std::ranges::find_if(heard, [](int16_t sample) { return sample > 1000; });
+    return 500.0 * static_cast<double>(sound - heard.begin()) / static_cast<double>(heard.size());
+  };
+  const double plain_ms = first_sound_ms();
+  ASSERT_EQ(receiver->SetBweEnable(true), 0);
+  EXPECT_NEAR(first_sound_ms(), plain_ms + 10, 1.5);
 }
 
 TEST_F(AudioCodingModuleTest, MutedSpeakerphoneDropsWhatWaitsOnce) {

@@ -1,30 +1,37 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
-#include <span>
 
 namespace VoctaRTC::acm2 {
 
-inline constexpr size_t kBweInputs = 12;
-inline constexpr size_t kBweHidden = 20;
-inline constexpr size_t kBweOutputs = 20;
-
-// What turns the cepstrum of the lower band into that of the whole one. Written by train_bwe.
+// A network with one hidden layer. Written by train_bwe.
+template <size_t kInputs, size_t kHidden, size_t kOutputs>
 struct BweNetwork {
-  float IW_Cepstral[kBweHidden][kBweInputs];
-  float b1_Cepstral[kBweHidden];
-  float LW_Cepstral[kBweOutputs][kBweHidden];
-  float b2_Cepstral[kBweOutputs];
+  float IW[kHidden][kInputs];
+  float b1[kHidden];
+  float LW[kOutputs][kHidden];
+  float b2[kOutputs];
   // The values seen in training; they become -1 to 1.
-  float xmax_in_Cepstral[kBweInputs];
-  float xmin_in_Cepstral[kBweInputs];
-  float xmax_out_Cepstral[kBweOutputs];
-  float xmin_out_Cepstral[kBweOutputs];
+  float xmax_in[kInputs];
+  float xmin_in[kInputs];
+  float xmax_out[kOutputs];
+  float xmin_out[kOutputs];
 };
 
-extern const BweNetwork kBweNetwork;
+using CepstralNetwork = BweNetwork<12, 20, 20>;
+using GainNetwork = BweNetwork<12, 3, 1>;
+extern const CepstralNetwork kCepstralNetwork;
+extern const GainNetwork kGainNetwork;
 
-void FindHbCcByNN(const BweNetwork& network, std::span<const float, kBweInputs> low,
-                  std::span<float, kBweOutputs> high);
+// What such a network makes of its input. Defined for the two above.
+template <size_t kInputs, size_t kHidden, size_t kOutputs>
+std::array<float, kOutputs> MapLp2HbByNN(const BweNetwork<kInputs, kHidden, kOutputs>& network,
+                                         const std::array<float, kInputs>& input);
+
+// What the cepstrum of the lower band tells of the whole one: its cepstrum, and the gain that
+// FindHbGainByRatio would find.
+std::array<float, 20> FindHbCcByNN(const std::array<float, 12>& low);
+float FindHbGainByNN(const std::array<float, 12>& low);
 
 }  // namespace VoctaRTC::acm2

@@ -4,8 +4,27 @@
 #include <cmath>
 
 #include "common_audio/real_dft.h"
+#include "common_audio/signal_processing/signal_processing_library.h"
 
 namespace VoctaRTC::acm2 {
+namespace {
+
+// Of 1 / A(z) between 500 and 3125 Hz.
+float EnvelopeLevel(std::span<const float> lpc) {
+  constexpr size_t kFftLength = 128;
+  constexpr size_t kFirstBin = 4;
+  constexpr size_t kLastBin = 25;
+  std::array<float, kFftLength> a = {};
+  std::ranges::copy(lpc, a.begin());
+  Vrtc_rdft(kFftLength, 1, a.data(), nullptr, nullptr);
+  float level = 0;
+  for (size_t bin = kFirstBin; bin <= kLastBin; ++bin) {
+    level += 1 / (std::hypot(a[2 * bin], a[2 * bin + 1]) + 1e-6f);
+  }
+  return level;
+}
+
+}  // namespace
 
 void CalculateAutoCorrelation(std::span<const float> x, std::span<float> r) {
   for (size_t lag = 0; lag < r.size(); ++lag) {
@@ -13,6 +32,13 @@ void CalculateAutoCorrelation(std::span<const float> x, std::span<float> r) {
     for (size_t n = lag; n < x.size(); ++n) sum += x[n] * x[n - lag];
     r[lag] = sum;
   }
+}
+
+int CalculateAutoCorrelation(std::span<const int16_t> x, std::span<int32_t> r) {
+  int shift = 0;
+  VrtcSpl_AutoCorrelation(x.data(), static_cast<int>(x.size()), static_cast<int>(r.size()) - 1, r.data(),
+                          &shift);
+  return shift;
 }
 
 void LevinsonRecursion(std::span<const float> r, std::span<float> a) {
@@ -57,6 +83,10 @@ void Cc2Lpc(std::span<const float, 20> c, std::span<float, 21> a) {
   }
   Vrtc_rdft(kFftLength, -1, x.data(), nullptr, nullptr);
   LevinsonRecursion(std::span(x).first<21>(), a);
+}
+
+float FindHbGainByRatio(std::span<const float> low, std::span<const float> high) {
+  return EnvelopeLevel(low) / (EnvelopeLevel(high) + 1e-6f);
 }
 
 }  // namespace VoctaRTC::acm2

@@ -179,7 +179,7 @@ int Recap::StopRecap(bool flush) {
   playing_ = false;
   tone_position_ = 0;
   ready_.clear();
-  acceleration_ = RecapAcceleration(sample_rate_hz_);
+  acceleration_ = RecapAcceleration(sample_rate_hz_);  // else the next replay would begin with this one's end
   if (flush) Flush();
   return 0;
 }

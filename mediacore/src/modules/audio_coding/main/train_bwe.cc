@@ -1,4 +1,4 @@
-// Trains the network that guesses the upper band of speech, and prints bwe_weights.cc.
+// Trains the networks that guess the upper band of speech, and prints bwe_weights.cc.
 //
 //   find /usr/share/asterisk/sounds /usr/share/klettres -name "*.g722" -o -name "*.ogg" | LC_ALL=C sort |
 //     while read f; do ffmpeg -v error -i "$f" -f s16le -ar 16000 -ac 1 - </dev/null; done |
@@ -23,8 +23,9 @@
 
 namespace VoctaRTC::acm2 {
 
-// The program runs without a network.
-const BweNetwork kBweNetwork = {};
+// The program runs without them.
+const CepstralNetwork kCepstralNetwork = {};
+const GainNetwork kGainNetwork = {};
 
 namespace {
 
@@ -32,13 +33,14 @@ constexpr size_t kFrame = AcmBwe::kFrame;
 constexpr size_t kDelay = 18;  // of a trip to 8 kHz and back, in samples
 
 struct Example {
-  std::array<float, kBweInputs> low;
-  std::array<float, kBweOutputs> high;
+  std::array<float, 12> low;
+  std::array<float, 20> high;
+  std::array<float, 1> gain;
 };
 
 // A little noise keeps the envelope within reason where a band is empty.
 template <size_t kOrder>
-std::array<float, kOrder> Cepstrum(std::span<const int16_t> samples, float noise) {
+std::array<float, kOrder + 1> Envelope(std::span<const int16_t> samples, float noise) {
   std::array<float, 2 * kFrame> x;
   for (size_t i = 0; i < x.size(); ++i) {
     const double edge = 0.54 - 0.46 * std::cos(2 * M_PI * std::min(i, x.size() - 1 - i) / 319.0);
@@ -46,12 +48,10 @@ std::array<float, kOrder> Cepstrum(std::span<const int16_t> samples, float noise
   }
   std::array<float, kOrder + 1> r;
   std::array<float, kOrder + 1> a;
-  std::array<float, kOrder> cepstrum;
   CalculateAutoCorrelation(x, r);
   r[0] *= 1 + noise;
   LevinsonRecursion(r, a);
-  Lpc2Cc(std::span(a).template subspan<1>(), cepstrum);
-  return cepstrum;
+  return a;
 }
 
 bool IsLoud(std::span<const int16_t> samples) {
@@ -80,78 +80,88 @@ std::vector<Example> Examples(std::span<const int16_t> speech) {
   for (size_t i = kDelay; i + 2 * kFrame <= narrow.size(); i += kFrame) {
     const auto window = std::span(narrow).subspan(i, 2 * kFrame);
     if (!IsLoud(window)) continue;
-    examples.push_back({Cepstrum<kBweInputs>(window, 1e-5f),
-                        Cepstrum<kBweOutputs>(speech.subspan(i - kDelay, 2 * kFrame), 1e-4f)});
+    const auto low = Envelope<12>(window, 1e-5f);
+    const auto high = Envelope<20>(speech.subspan(i - kDelay, 2 * kFrame), 1e-4f);
+    Example& example = examples.emplace_back();
+    Lpc2Cc(std::span(low).subspan<1>(), example.low);
+    Lpc2Cc(std::span(high).subspan<1>(), example.high);
+    example.gain[0] = FindHbGainByRatio(low, high);
   }
   return examples;
 }
 
-void SetRanges(std::span<const Example> examples, BweNetwork* network) {
-  const auto set = [&](auto member, float* min, float* max, size_t size) {
-    for (size_t i = 0; i < size; ++i) {
-      const auto [low, high] =
-          std::ranges::minmax(examples, {}, [&](const Example& example) { return (example.*member)[i]; });
-      min[i] = (low.*member)[i];
-      max[i] = (high.*member)[i];
-    }
-  };
-  set(&Example::low, network->xmin_in_Cepstral, network->xmax_in_Cepstral, kBweInputs);
-  set(&Example::high, network->xmin_out_Cepstral, network->xmax_out_Cepstral, kBweOutputs);
+// The part of the examples that a network learns to guess.
+template <size_t kOutputs>
+using Target = std::array<float, kOutputs> Example::*;
+
+template <size_t kSize>
+void SetRange(std::span<const Example> examples, Target<kSize> values, float (&min)[kSize],
+              float (&max)[kSize]) {
+  for (size_t i = 0; i < kSize; ++i) {
+    const auto [low, high] =
+        std::ranges::minmax(examples, {}, [&](const Example& example) { return (example.*values)[i]; });
+    min[i] = (low.*values)[i];
+    max[i] = (high.*values)[i];
+  }
 }
 
-double MeanSquareError(const BweNetwork& network, std::span<const Example> examples) {
+template <size_t kInputs, size_t kHidden, size_t kOutputs>
+double MeanSquareError(const BweNetwork<kInputs, kHidden, kOutputs>& network,
+                       std::span<const Example> examples, Target<kOutputs> target) {
   double sum = 0;
   for (const Example& example : examples) {
-    std::array<float, kBweOutputs> guess;
-    FindHbCcByNN(network, example.low, guess);
-    for (size_t k = 0; k < kBweOutputs; ++k) sum += std::pow(guess[k] - example.high[k], 2);
+    const auto guess = MapLp2HbByNN(network, example.low);
+    for (size_t k = 0; k < kOutputs; ++k) sum += std::pow(guess[k] - (example.*target)[k], 2);
   }
   return sum / static_cast<double>(examples.size());
 }
 
 // Adds the gradient of one example's error.
-void AddGradient(const BweNetwork& network, const Example& example, BweNetwork* gradient) {
-  std::array<float, kBweInputs> input;
-  for (size_t i = 0; i < kBweInputs; ++i) {
-    input[i] = 2 * (example.low[i] - network.xmin_in_Cepstral[i]) /
-                   (network.xmax_in_Cepstral[i] - network.xmin_in_Cepstral[i]) -
-               1;
+template <size_t kInputs, size_t kHidden, size_t kOutputs>
+void AddGradient(const BweNetwork<kInputs, kHidden, kOutputs>& network, const Example& example,
+                 Target<kOutputs> target, BweNetwork<kInputs, kHidden, kOutputs>* gradient) {
+  std::array<float, kInputs> input;
+  for (size_t i = 0; i < kInputs; ++i) {
+    input[i] = 2 * (example.low[i] - network.xmin_in[i]) / (network.xmax_in[i] - network.xmin_in[i]) - 1;
   }
-  std::array<float, kBweHidden> hidden;
-  for (size_t j = 0; j < kBweHidden; ++j) {
-    float sum = network.b1_Cepstral[j];
-    for (size_t i = 0; i < kBweInputs; ++i) sum += network.IW_Cepstral[j][i] * input[i];
+  std::array<float, kHidden> hidden;
+  for (size_t j = 0; j < kHidden; ++j) {
+    float sum = network.b1[j];
+    for (size_t i = 0; i < kInputs; ++i) sum += network.IW[j][i] * input[i];
     hidden[j] = std::tanh(sum);
   }
-  std::array<float, kBweHidden> hidden_error = {};
-  for (size_t k = 0; k < kBweOutputs; ++k) {
-    float sum = network.b2_Cepstral[k];
-    for (size_t j = 0; j < kBweHidden; ++j) sum += network.LW_Cepstral[k][j] * hidden[j];
-    const float half_range = (network.xmax_out_Cepstral[k] - network.xmin_out_Cepstral[k]) / 2;
-    const float guess = half_range * (sum + 1) + network.xmin_out_Cepstral[k];
-    const float error = (guess - example.high[k]) * half_range;
-    gradient->b2_Cepstral[k] += error;
-    for (size_t j = 0; j < kBweHidden; ++j) {
-      gradient->LW_Cepstral[k][j] += error * hidden[j];
-      hidden_error[j] += error * network.LW_Cepstral[k][j];
+  std::array<float, kHidden> hidden_error = {};
+  for (size_t k = 0; k < kOutputs; ++k) {
+    float sum = network.b2[k];
+    for (size_t j = 0; j < kHidden; ++j) sum += network.LW[k][j] * hidden[j];
+    const float half_range = (network.xmax_out[k] - network.xmin_out[k]) / 2;
+    const float guess = half_range * (sum + 1) + network.xmin_out[k];
+    const float error = (guess - (example.*target)[k]) * half_range;
+    gradient->b2[k] += error;
+    for (size_t j = 0; j < kHidden; ++j) {
+      gradient->LW[k][j] += error * hidden[j];
+      hidden_error[j] += error * network.LW[k][j];
     }
   }
-  for (size_t j = 0; j < kBweHidden; ++j) {
+  for (size_t j = 0; j < kHidden; ++j) {
     const float error = hidden_error[j] * (1 - hidden[j] * hidden[j]);
-    gradient->b1_Cepstral[j] += error;
-    for (size_t i = 0; i < kBweInputs; ++i) gradient->IW_Cepstral[j][i] += error * input[i];
+    gradient->b1[j] += error;
+    for (size_t i = 0; i < kInputs; ++i) gradient->IW[j][i] += error * input[i];
   }
 }
 
 // Adam, with steps that get smaller.
-void Train(std::span<Example> examples, BweNetwork* network) {
+template <size_t kInputs, size_t kHidden, size_t kOutputs>
+void Train(std::span<Example> examples, Target<kOutputs> target,
+           BweNetwork<kInputs, kHidden, kOutputs>* network) {
   constexpr int kEpochs = 60;
   constexpr size_t kBatch = 64;
-  using Values = std::array<float, sizeof(BweNetwork) / sizeof(float)>;
+  using Network = BweNetwork<kInputs, kHidden, kOutputs>;
+  using Values = std::array<float, sizeof(Network) / sizeof(float)>;
   std::mt19937 random(1);
   std::normal_distribution<float> small(0, 0.2f);
-  for (auto& row : network->IW_Cepstral) std::ranges::generate(row, [&] { return small(random); });
-  for (auto& row : network->LW_Cepstral) std::ranges::generate(row, [&] { return small(random); });
+  for (auto& row : network->IW) std::ranges::generate(row, [&] { return small(random); });
+  for (auto& row : network->LW) std::ranges::generate(row, [&] { return small(random); });
 
   auto values = std::bit_cast<Values>(*network);
   Values mean = {};
@@ -161,9 +171,10 @@ void Train(std::span<Example> examples, BweNetwork* network) {
     std::ranges::shuffle(examples, random);
     const double rate = 0.003 * std::pow(0.01, double(epoch) / kEpochs);
     for (size_t start = 0; start + kBatch <= examples.size(); start += kBatch) {
-      BweNetwork gradient = {};  // the ranges have none and stay
-      for (const Example& example : examples.subspan(start, kBatch))
-        AddGradient(*network, example, &gradient);
+      Network gradient = {};  // the ranges have none and stay
+      for (const Example& example : examples.subspan(start, kBatch)) {
+        AddGradient(*network, example, target, &gradient);
+      }
       const auto slope = std::bit_cast<Values>(gradient);
       ++steps;
       const double mean_scale = 1 - std::pow(0.9, steps);
@@ -175,7 +186,7 @@ void Train(std::span<Example> examples, BweNetwork* network) {
         values[i] -= static_cast<float>(rate * mean[i] / mean_scale /
                                         (std::sqrt(variance[i] / variance_scale) + 1e-8));
       }
-      *network = std::bit_cast<BweNetwork>(values);
+      *network = std::bit_cast<Network>(values);
     }
   }
 }
@@ -194,19 +205,25 @@ void PrintRow(const float (&values)[kRows][kColumns]) {
   printf("},\n");
 }
 
-void Print(const BweNetwork& network) {
-  printf(
-      "// Written by train_bwe.\n#include \"modules/audio_coding/main/bwe_network.h\"\n\n"
-      "namespace VoctaRTC::acm2 {\n\n// clang-format off\nconst BweNetwork kBweNetwork = {\n");
-  PrintRow(network.IW_Cepstral);
-  PrintRow(network.b1_Cepstral);
-  PrintRow(network.LW_Cepstral);
-  PrintRow(network.b2_Cepstral);
-  PrintRow(network.xmax_in_Cepstral);
-  PrintRow(network.xmin_in_Cepstral);
-  PrintRow(network.xmax_out_Cepstral);
-  PrintRow(network.xmin_out_Cepstral);
-  printf("};\n// clang-format on\n\n}  // namespace VoctaRTC::acm2\n");
+// Trains a network and prints it.
+template <size_t kInputs, size_t kHidden, size_t kOutputs>
+void Make(const char* definition, BweNetwork<kInputs, kHidden, kOutputs> network, Target<kOutputs> target,
+          std::span<Example> training, std::span<const Example> test) {
+  SetRange(training, &Example::low, network.xmin_in, network.xmax_in);
+  SetRange(training, target, network.xmin_out, network.xmax_out);
+  Train(training, target, &network);
+  fprintf(stderr, "%s: %zu frames; squared error %.3f, on others %.3f\n", definition, training.size(),
+          MeanSquareError(network, training, target), MeanSquareError(network, test, target));
+  printf("const %s = {\n", definition);
+  PrintRow(network.IW);
+  PrintRow(network.b1);
+  PrintRow(network.LW);
+  PrintRow(network.b2);
+  PrintRow(network.xmax_in);
+  PrintRow(network.xmin_in);
+  PrintRow(network.xmax_out);
+  PrintRow(network.xmin_out);
+  printf("};\n");
 }
 
 int Main() {
@@ -216,12 +233,12 @@ int Main() {
   for (int count = 1; fread(minute.data(), sizeof(int16_t), minute.size(), stdin) == minute.size(); ++count) {
     std::ranges::copy(Examples(minute), std::back_inserter(count % 5 == 0 ? test : training));
   }
-  BweNetwork network = {};
-  SetRanges(training, &network);
-  Train(training, &network);
-  fprintf(stderr, "%zu frames; squared error %.3f, on others %.3f\n", training.size(),
-          MeanSquareError(network, training), MeanSquareError(network, test));
-  Print(network);
+  printf(
+      "// Written by train_bwe.\n#include \"modules/audio_coding/main/bwe_network.h\"\n\n"
+      "namespace VoctaRTC::acm2 {\n\n// clang-format off\n");
+  Make("CepstralNetwork kCepstralNetwork", CepstralNetwork{}, &Example::high, training, test);
+  Make("GainNetwork kGainNetwork", GainNetwork{}, &Example::gain, training, test);
+  printf("// clang-format on\n\n}  // namespace VoctaRTC::acm2\n");
   return 0;
 }
 

@@ -29,11 +29,10 @@ DecoderDatabase::Result DecoderDatabase::InsertExternal(uint8_t payload_type, Ne
   if (const Result result = Check(payload_type, codec_type); result != kOk) return result;
   if (std::ranges::find(kRates, sample_rate_hz) == std::end(kRates)) return kInvalidSampleRate;
   if (decoder == nullptr) return kInvalidPointer;
-  const Result result = Insert(
+  decoder->Init();
+  return Insert(
       payload_type,
       {.codec_type = codec_type, .sample_rate_hz = sample_rate_hz, .external = decoder, .owned = nullptr});
-  if (result == kOk) decoder->Init();
-  return result;
 }
 
 DecoderDatabase::Result DecoderDatabase::Insert(uint8_t payload_type, DecoderInfo info) {

@@ -197,8 +197,7 @@ class NetEq {
   // Drops all that waits; the next packet starts the stream anew.
   virtual void FlushBuffers() = 0;
   virtual void PacketBufferStatistics(int* current_packets, int* max_packets) const = 0;
-  // The last decoded packet's frame index (its timestamp in frames), which stands where a sequence number is
-  // expected, and its timestamp. Returns 0, or -1 before the first one.
+  // The last decoded packet's own sequence number and timestamp. Returns 0, or -1 before the first one.
   virtual int DecodedRtpInfo(int* sequence_number, uint32_t* timestamp) const = 0;
 
   // The replay of recent speech. Enable returns 0 or 8; the others 0, 1 when it's off, or the replay's own.

@@ -247,8 +247,8 @@ void NetEqImpl::PacketBufferStatistics(int* current_packets, int* max_packets) c
 int NetEqImpl::DecodedRtpInfo(int* sequence_number, uint32_t* timestamp) const {
   const std::scoped_lock lock(lock_);
   if (!last_decoded_) return kFail;
-  *sequence_number = last_decoded_->frame_index;
-  *timestamp = last_decoded_->timestamp;
+  *sequence_number = last_decoded_->sequence_number;
+  *timestamp = timestamp_scaler_.ToExternal(last_decoded_->timestamp);
   return kOk;
 }
 

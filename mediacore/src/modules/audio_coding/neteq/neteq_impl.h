@@ -262,7 +262,7 @@ class NetEqImpl final : public NetEq {
   bool cng_level_adjusted_ = false;
 
   struct Decoded {
-    uint16_t frame_index;
+    uint16_t sequence_number;
     uint32_t timestamp;
   };
   std::optional<Decoded> last_decoded_;

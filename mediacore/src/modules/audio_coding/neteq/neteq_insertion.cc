@@ -94,7 +94,11 @@ NetEq::Error NetEqImpl::InsertPacketInternal(const Arrival& arrival) {
   const int packets_added = static_cast<int>(packet_buffer_.NumPacketsInBuffer()) - packets_before;
   if (new_stream || flushed) FollowNextPacketsRate();
   delay_manager_.AdjustMinDelayForMultiFrame(sender_packet_size_ * 1000 / sample_rate_hz_);
-  if (recap_) recap_->InsertPacket(header, received.payload, arrival.receive_timestamp);
+  if (recap_) {
+    VrtcRTPHeader internal = header;
+    internal.timestamp = timestamp;
+    recap_->InsertPacket(internal, received.payload, arrival.receive_timestamp);
+  }
   UpdateDelay(payload_type, timestamp, packets_added);
   return kNoError;
 }

@@ -351,6 +351,7 @@ void NetEqImpl::TakePackets(int left, int required, Operations* operation) {
 
 int NetEqImpl::ExtractPackets(int required) {
   const uint32_t start = next_packet()->timestamp;
+  last_decoded_ = {next_packet()->sequence_number, start};
   int extracted = 0;
   do {
     packets_.push_back(*packet_buffer_.GetNextPacket());
@@ -361,7 +362,6 @@ int NetEqImpl::ExtractPackets(int required) {
     highest_extracted_ = packet.sequence_number;
     extracted = static_cast<int>(packet.timestamp - start) + DurationOf(packet);
   } while (extracted < required && NextPacketFollows(packets_.back()));
-  last_decoded_ = {static_cast<uint16_t>(FrameIndex(start)), start};
   return extracted;
 }
 

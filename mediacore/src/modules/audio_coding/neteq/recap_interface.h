@@ -24,6 +24,7 @@ class IRecap {
   virtual void SetDecoderFrameLength(int samples) = 0;
   virtual void SetNetEqPlayTimeStamp(uint32_t timestamp) = 0;
 
+  // The header has the jitter buffer's own timestamp.
   virtual int InsertPacket(const VrtcRTPHeader& header, std::span<const uint8_t> payload,
                            uint32_t receive_timestamp) = 0;
   // Writes a block only while a replay is in progress. Returns 0 or -1.

@@ -56,16 +56,9 @@ int32_t AudioDeviceMac::ActiveAudioLayer(AudioLayer& layer) const {
 int32_t AudioDeviceMac::Init() {
   std::scoped_lock hold(lock_);
   if (initialized_) return 0;
-  if (!playout_.worker) {
-    playout_.worker =
-        ThreadWrapper::CreateThread([this] { return RunRender(); }, kRealtimePriority, "RenderWorkerThread");
-    recording_.worker = ThreadWrapper::CreateThread([this] { return RunCapture(); }, kRealtimePriority,
-                                                    "CaptureWorkerThread");
-    for (Stream* stream : {&playout_, &recording_}) {
-      const kern_return_t error =
-          semaphore_create(mach_task_self(), &stream->samples_moved, SYNC_POLICY_FIFO, 0);
-      if (error != KERN_SUCCESS) return Fail(" semaphore_create() error", error);
-    }
+  if (!CreateWorker(playout_, "RenderWorkerThread", &AudioDeviceMac::RunRender) ||
+      !CreateWorker(recording_, "CaptureWorkerThread", &AudioDeviceMac::RunCapture)) {
+    return -1;
   }
 
   // Without a run loop of ours, the hardware notifies on its own thread.
@@ -96,6 +89,24 @@ int32_t AudioDeviceMac::Init() {
   return 0;
 }
 
+// It stays for the next Init.
+bool AudioDeviceMac::CreateWorker(Stream& stream, const char* name, bool (AudioDeviceMac::*run)()) {
+  if (!stream.worker) {
+    stream.worker =
+        ThreadWrapper::CreateThread([this, run] { return (this->*run)(); }, kRealtimePriority, name);
+  }
+  if (!stream.worker) {
+    Trace::Add(kTraceFatal, kTraceAudioDevice, id_, "%s", stream.texts.no_worker);
+    return false;
+  }
+  if (stream.samples_moved != nullptr) return true;
+  const kern_return_t error = semaphore_create(mach_task_self(), &stream.samples_moved, SYNC_POLICY_FIFO, 0);
+  if (error != KERN_SUCCESS) {
+    Trace::Add(kTraceFatal, kTraceAudioDevice, id_, " semaphore_create() error: %d", error);
+  }
+  return error == KERN_SUCCESS;
+}
+
 int32_t AudioDeviceMac::Terminate() {
   if (!initialized_) return 0;
   for (const Stream* stream : {&recording_, &playout_}) {
@@ -106,7 +117,10 @@ int32_t AudioDeviceMac::Terminate() {
   }
   std::scoped_lock hold(lock_);
   mixer_.Close();
-  kAllDevices.RemoveListener(objectListenerProc, this);
+  if (const OSStatus error = kAllDevices.RemoveListener(objectListenerProc, this)) {
+    Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "Error in AudioObjectRemovePropertyListener(): %d",
+               error);
+  }
   const OSStatus error = AudioHardwareUnload();
   initialized_ = false;
   playout_.selected = false;
@@ -164,7 +178,12 @@ int32_t AudioDeviceMac::SelectDeviceWoCheck(Stream& stream, uint16_t index) {
 // Takes the selected device for a stream that isn't initialised.
 bool AudioDeviceMac::FindDevice(Stream& stream) {
   const auto devices = DeviceListMac::Read(id_, stream.scope);
-  if (!devices || stream.index >= devices->size()) return false;
+  if (!devices) return false;
+  if (devices->size() == 0) {
+    Trace::Add(kTraceError, kTraceAudioDevice, id_, "InitDevice(): No devices");
+    return false;
+  }
+  if (stream.index >= devices->size()) return false;
   if (stream.index == 0 && !devices->HasDefault()) {
     Trace::Add(kTraceWarning, kTraceAudioDevice, id_, " No default device exists");
   }

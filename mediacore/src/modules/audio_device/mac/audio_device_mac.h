@@ -10,12 +10,14 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "modules/audio_device/audio_device_buffer.h"
 #include "modules/audio_device/audio_device_generic.h"
 #include "modules/audio_device/mac/audio_mixer_manager_mac.h"
 #include "modules/audio_device/mac/conversion_mac.h"
+#include "modules/audio_device/mac/stream_texts_mac.h"
 #include "system_wrappers/critical_section_wrapper.h"
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/thread_wrapper.h"
@@ -144,8 +146,8 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   // One direction.
   struct Stream {
     const UInt32 scope;
-    const char* const name;         // in the trace
-    const char* const direction;    // of its device
+    const StreamTextsMac& texts;
+    const char* const direction;    // of its device, in the trace
     std::atomic<uint8_t> channels;  // 2 asks for stereo, until the device turns out to have none
 
     std::atomic<uint16_t> index = 0;  // of the selected device
@@ -170,6 +172,7 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   };
 
   int32_t Fail(const char* message, OSStatus error) const;
+  bool CreateWorker(Stream& stream, const char* name, bool (AudioDeviceMac::*run)());
   int32_t NotSupported() const;
 
   // Devices
@@ -202,7 +205,8 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   void HandleDeviceChange(Stream& stream);
   void HandleFormatChange(AudioObjectID device, UInt32 scope);
   bool HasDataSource() const;
-  RoutingMode ReadDataSource();
+  // Null when the device doesn't answer.
+  std::optional<RoutingMode> ReadDataSource();
   void HandleDataSourceChange();
 
   // The running audio
@@ -218,8 +222,10 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   static bool WaitForSamples(const Stream& stream);
   bool RunRender();
   bool RunCapture();
-  void ReadMicLevel();
-  void ApplyMicLevel();
+  void DeliverWithMicLevel();
+  // 0 between the blocks that ask for it.
+  uint32_t ReadMicLevel();
+  void WakeWorker(const Stream& stream);
   bool KeyPressed();
 
   static constexpr size_t kRenderRingSamples = 32768;  // the longest hardware buffer, twice
@@ -234,8 +240,8 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   // hardware's notifications take it.
   CriticalSection lock_;
   std::atomic<bool> initialized_ = false;
-  Stream playout_ = {kAudioDevicePropertyScopeOutput, "Playout", "output", 2};
-  Stream recording_ = {kAudioDevicePropertyScopeInput, "Recording", "input", 1};
+  Stream playout_ = {kAudioDevicePropertyScopeOutput, kPlayoutTexts, "output", 2};
+  Stream recording_ = {kAudioDevicePropertyScopeInput, kRecordingTexts, "input", 1};
   std::atomic<uint16_t> playout_buffer_ms_ = 20;
   std::atomic<bool> agc_ = false;
 

@@ -92,8 +92,14 @@ OSStatus AudioDeviceMac::outConverterProc(AudioConverterRef, UInt32* packets, Au
   const size_t read = self.render_ring_.pop(samples.data(), count);
   std::fill(samples.begin() + read, samples.begin() + count, int16_t{0});
   data->mBuffers[0] = {channels, static_cast<UInt32>(count * sizeof(int16_t)), samples.data()};
-  semaphore_signal_all(self.playout_.samples_moved);
+  self.WakeWorker(self.playout_);
   return 0;
+}
+
+void AudioDeviceMac::WakeWorker(const Stream& stream) {
+  if (const kern_return_t error = semaphore_signal_all(stream.samples_moved)) {
+    Fail(" semaphore_signal_all() error", error);
+  }
 }
 
 bool AudioDeviceMac::WaitForSamples(const Stream& stream) {
@@ -130,7 +136,7 @@ void AudioDeviceMac::Capture(const AudioBuffer& input, const AudioTimeStamp& tim
   const size_t frames = std::min<size_t>(input.mDataByteSize / format.mBytesPerFrame,
                                          capture_ring_.write_available() / format.mChannelsPerFrame);
   capture_ring_.push(static_cast<const float*>(input.mData), frames * format.mChannelsPerFrame);
-  semaphore_signal_all(recording_.samples_moved);
+  WakeWorker(recording_);
 }
 
 OSStatus AudioDeviceMac::inConverterProc(AudioConverterRef, UInt32* packets, AudioBufferList* data,
@@ -170,32 +176,35 @@ bool AudioDeviceMac::RunCapture() {
                       static_cast<int>(ToMs(recording_.delay_us + recording_.latency_us)), /*clock_drift=*/0);
   buffer_->SetTypingStatus(KeyPressed());
   if (agc_) {
-    ReadMicLevel();
-    buffer_->DeliverRecordedData();
-    ApplyMicLevel();
+    DeliverWithMicLevel();
   } else {
     buffer_->DeliverRecordedData();
   }
   return true;
 }
 
-void AudioDeviceMac::ReadMicLevel() {
-  if (blocks_until_mic_level_ == 0) {
-    blocks_until_mic_level_ = kBlocksPerMicLevel;
-    if (uint32_t level; MicrophoneVolume(level) == 0) buffer_->SetCurrentMicLevel(level);
-  }
-  --blocks_until_mic_level_;
-}
-
 // The engine steers the microphone.
-void AudioDeviceMac::ApplyMicLevel() {
-  const uint32_t level = buffer_->NewMicLevel();
-  if (level == 0) return;
-  Trace::Add(kTraceStream, kTraceAudioDevice, id_, "  AGC change of volume: new=%u", level);
-  if (SetMicrophoneVolume(level) == -1) {
+void AudioDeviceMac::DeliverWithMicLevel() {
+  const uint32_t old_level = ReadMicLevel();
+  buffer_->DeliverRecordedData();
+  const uint32_t new_level = buffer_->NewMicLevel();
+  if (new_level == 0) return;
+  Trace::Add(kTraceStream, kTraceAudioDevice, id_, "  AGC change of volume: old=%u => new=%u", old_level,
+             new_level);
+  if (SetMicrophoneVolume(new_level) == -1) {
     Trace::Add(kTraceWarning, kTraceAudioDevice, id_,
                "  the required modification of the microphone volume failed");
   }
+}
+
+uint32_t AudioDeviceMac::ReadMicLevel() {
+  uint32_t level = 0;
+  if (blocks_until_mic_level_ == 0) {
+    blocks_until_mic_level_ = kBlocksPerMicLevel;
+    if (MicrophoneVolume(level) == 0) buffer_->SetCurrentMicLevel(level);
+  }
+  --blocks_until_mic_level_;
+  return level;
 }
 
 // Whether any key went down since the last call.

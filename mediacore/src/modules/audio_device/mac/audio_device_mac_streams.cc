@@ -52,10 +52,16 @@ int32_t AudioDeviceMac::InitPlayout() {
   render_blocks_ahead_ = (playout_buffer_ms_ + 9) / 10 + 1;
   if (!OpenStream(playout_, playout_buffer_ms_)) return -1;
   if (HasDataSource()) {
-    routing_mode_ = ReadDataSource();
+    routing_mode_ = ReadDataSource().value_or(kRoutingOther);
     data_source_changed_ = true;
-    DataSourceOf(playout_.device).AddListener(objectListenerProc, this);
+    if (const OSStatus error = DataSourceOf(playout_.device).AddListener(objectListenerProc, this)) {
+      Fail("Error in AudioObjectAddPropertyListener()", error);
+    }
   }
+  const size_t kept_free = kRenderRingSamples - render_blocks_ahead_ * kEngineBlockFrames * playout_.channels;
+  Trace::Add(kTraceDebug, kTraceAudioDevice, id_,
+             "  initial playout status: _renderDelayOffsetSamples=%d, _renderDelayUs=%d, _renderLatencyUs=%d",
+             static_cast<int>(kept_free), playout_.delay_us.load(), playout_.latency_us.load());
   return 0;
 }
 
@@ -99,7 +105,7 @@ bool AudioDeviceMac::UpdateConversion(Stream& stream) {
   if (!IsUsable(stream, format)) return false;
 
   if (stream.channels == 2 && format.mChannelsPerFrame == 1) {
-    Trace::Add(kTraceInfo, kTraceAudioDevice, id_, "Stereo %s unavailable on this device", stream.name);
+    Trace::Add(kTraceInfo, kTraceAudioDevice, id_, "%s", stream.texts.no_stereo);
     stream.channels = 1;
   }
   auto conversion = std::make_unique<ConversionMac>(format, stream.channels);
@@ -108,7 +114,7 @@ bool AudioDeviceMac::UpdateConversion(Stream& stream) {
   const OSStatus error = plays ? AudioConverterNew(&engine, &format, &conversion->converter)
                                : AudioConverterNew(&format, &engine, &conversion->converter);
   if (error) {
-    Fail("Error in AudioConverterNew()", error);
+    Fail(stream.texts.no_converter, error);
     return false;
   }
   stream.conversion.Replace(std::move(conversion));
@@ -124,9 +130,9 @@ bool AudioDeviceMac::UpdateConversion(Stream& stream) {
 
 bool AudioDeviceMac::IsUsable(const Stream& stream, const AudioStreamBasicDescription& format) const {
   Trace::Add(kTraceDebug, kTraceAudioDevice, id_,
-             "%s stream format: mSampleRate = %f, mChannelsPerFrame = %u, mBytesPerFrame = %u, "
+             "%s mSampleRate = %f, mChannelsPerFrame = %u, mBytesPerFrame = %u, "
              "mBitsPerChannel = %u, mFormatFlags = %u",
-             stream.direction, format.mSampleRate, format.mChannelsPerFrame, format.mBytesPerFrame,
+             stream.texts.format, format.mSampleRate, format.mChannelsPerFrame, format.mBytesPerFrame,
              format.mBitsPerChannel, format.mFormatFlags);
   if (format.mFormatID != kAudioFormatLinearPCM) {
     Trace::Add(kTraceError, kTraceAudioDevice, id_, "Unacceptable %s stream format -> mFormatID",
@@ -140,6 +146,7 @@ bool AudioDeviceMac::IsUsable(const Stream& stream, const AudioStreamBasicDescri
   }
   if (format.mFormatFlags & kAudioFormatFlagIsNonInterleaved) {
     Trace::Add(kTraceError, kTraceAudioDevice, id_, "Non-interleaved audio data is not supported.");
+    Trace::Add(kTraceError, kTraceAudioDevice, id_, "AudioHardware streams should not have this format.");
     return false;
   }
   const double block_samples = format.mChannelsPerFrame * format.mSampleRate / 100 * 2;
@@ -197,7 +204,7 @@ bool AudioDeviceMac::CreateIoProc(Stream& stream) {
     return true;
   }
   const OSStatus error = AudioDeviceCreateIOProcID(stream.device, deviceIOProc, this, &stream.io_proc);
-  if (error) Fail("Error in AudioDeviceCreateIOProcID()", error);
+  if (error) Fail(stream.texts.no_io_proc, error);
   return error == kAudioHardwareNoError;
 }
 
@@ -210,7 +217,7 @@ int32_t AudioDeviceMac::StartStream(Stream& stream) {
   const OSStatus error = AudioDeviceStart(stream.device, stream.io_proc);
   if (error == kAudioHardwareNoError) return 0;
   stream.running = false;
-  return Fail("Error in AudioDeviceStart()", error);
+  return Fail(stream.texts.not_started, error);
 }
 
 int32_t AudioDeviceMac::StopStream(Stream& stream) {
@@ -220,10 +227,9 @@ int32_t AudioDeviceMac::StopStream(Stream& stream) {
   // The worker may be in the engine, which may want this device.
   hold.unlock();
   if (was_running && stream.alive) LeaveIoProc(stream);
-  semaphore_signal_all(stream.samples_moved);
+  WakeWorker(stream);
   if (!stream.worker->Stop()) {
-    Trace::Add(kTraceError, kTraceAudioDevice, id_, " Timed out waiting for the %s worker thread to stop.",
-               stream.direction);
+    Trace::Add(kTraceError, kTraceAudioDevice, id_, "%s", stream.texts.worker_stuck);
   }
   hold.lock();
   EndIoProc(stream);
@@ -231,7 +237,7 @@ int32_t AudioDeviceMac::StopStream(Stream& stream) {
     DataSourceOf(stream.device).RemoveListener(objectListenerProc, this);
   }
   CloseStream(stream);
-  Trace::Add(kTraceDebug, kTraceAudioDevice, id_, "%s stopped", stream.name);
+  Trace::Add(kTraceDebug, kTraceAudioDevice, id_, "%s", stream.texts.stopped);
   return 0;
 }
 
@@ -241,19 +247,22 @@ void AudioDeviceMac::LeaveIoProc(Stream& stream) {
   stream.leaves = true;
   if (stream.left->Wait(kMaxStopMs) == kEventSignalled) return;
   stream.leaves = false;
-  Trace::Add(kTraceWarning, kTraceAudioDevice, id_,
-             " Timed out stopping the %s IOProc. We may have failed to detect a device removal.",
-             stream.direction);
+  Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "%s", stream.texts.io_proc_stuck);
 }
 
 // The procedure goes on while the other direction needs it.
 void AudioDeviceMac::EndIoProc(Stream& stream) {
   if (stream.io_proc == nullptr) return;
   const bool shared = SharesIoProc(stream);
-  OSStatus error = kAudioHardwareNoError;
-  if (!shared || !Other(stream).running) error = AudioDeviceStop(stream.device, stream.io_proc);
-  if (!shared && !error) error = AudioDeviceDestroyIOProcID(stream.device, stream.io_proc);
-  if (error) Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "Error in AudioDeviceStop(): %d", error);
+  const auto warn = [this](const char* message, OSStatus error) {
+    if (error) Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "%s: %d", message, error);
+  };
+  if (!shared || !Other(stream).running) {
+    warn(stream.texts.io_proc_not_stopped, AudioDeviceStop(stream.device, stream.io_proc));
+  }
+  if (!shared) {
+    warn(stream.texts.io_proc_not_destroyed, AudioDeviceDestroyIOProcID(stream.device, stream.io_proc));
+  }
   stream.io_proc = nullptr;
 }
 
@@ -262,6 +271,7 @@ void AudioDeviceMac::EndIoProc(Stream& stream) {
 OSStatus AudioDeviceMac::objectListenerProc(AudioObjectID object, UInt32 count,
                                             const AudioObjectPropertyAddress* addresses, void* client) {
   AudioDeviceMac& device = *static_cast<AudioDeviceMac*>(client);
+  Trace::Add(kTraceDebug, kTraceAudioDevice, device.id_, "AudioDeviceMac::implObjectListenerProc()");
   for (UInt32 i = 0; i < count; ++i) {
     switch (addresses[i].mSelector) {
       case kAudioHardwarePropertyDevices:
@@ -291,9 +301,11 @@ void AudioDeviceMac::HandleDeviceChange(Stream& stream) {
     return;
   }
   if (error == kAudioHardwareNoError && is_alive) return;
-  Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "%s device is not alive (probably removed)", stream.name);
+  Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "%s", stream.texts.removed);
   stream.alive = false;
-  stream.error = true;
+  if (stream.error.exchange(true)) {
+    Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "%s", stream.texts.error_pending);
+  }
   stream.index = 0;
 }
 
@@ -307,12 +319,14 @@ void AudioDeviceMac::HandleFormatChange(AudioObjectID device, UInt32 scope) {
 bool AudioDeviceMac::HasDataSource() const { return is_macbook_ && DataSourceOf(playout_.device).Exists(); }
 
 // Through a laptop's own speakers, stereo is played on the right.
-RoutingMode AudioDeviceMac::ReadDataSource() {
+std::optional<RoutingMode> AudioDeviceMac::ReadDataSource() {
   UInt32 source = 0;
-  if (const OSStatus error = DataSourceOf(playout_.device).Get(source)) {
-    Fail("Error in AudioObjectGetPropertyData(kAudioDevicePropertyDataSource)", error);
-  }
+  const OSStatus error = DataSourceOf(playout_.device).Get(source);
   pan_right_ = source == kInternalSpeakers;
+  if (error) {
+    Fail("Error in AudioObjectGetPropertyData(kAudioDevicePropertyDataSource)", error);
+    return std::nullopt;
+  }
   Trace::Add(kTraceDebug, kTraceAudioDevice, id_,
              pan_right_ ? "MacBook Pro using internal speakers; stereo panning right"
                         : "MacBook Pro not using internal speakers");
@@ -321,11 +335,12 @@ RoutingMode AudioDeviceMac::ReadDataSource() {
 
 // Several notifications may come for one change.
 void AudioDeviceMac::HandleDataSourceChange() {
-  const RoutingMode mode = ReadDataSource();
+  Trace::Add(kTraceDebug, kTraceAudioDevice, id_, "Data source changed");
+  const std::optional<RoutingMode> mode = ReadDataSource();
   const int64_t now_ms = TickTime::Milliseconds();
-  if (now_ms - last_routing_change_ms_ <= kMinRoutingIntervalMs) return;
+  if (!mode || now_ms - last_routing_change_ms_ <= kMinRoutingIntervalMs) return;
   last_routing_change_ms_ = now_ms;
-  if (routing_mode_.exchange(mode) != mode) data_source_changed_ = true;
+  if (routing_mode_.exchange(*mode) != *mode) data_source_changed_ = true;
 }
 
 }  // namespace VoctaRTC

@@ -80,7 +80,7 @@ struct CallSignals {
   Signal<int> lastmileQuality;
   Signal<uint32_t, const PeerNetStat&> peerAudioTransportStats;
   Signal<uint32_t, const PeerNetStat&> peerVideoTransportStats;
-  Signal<uint32_t, int, int> peerNetworkJitter;                 // uid, audio and video jitter in ms
+  Signal<uint32_t, int, int> peerNetworkJitter;                 // uid, audio and video jitter: ms, or -1
   Signal<uint32_t, uint16_t, const PeerNetStat&> peerCounters;  // uid, stream kind 1-5 in the low 14 bits
   Signal<const VosAudioReceiveReport&> audioStats;
   Signal<const std::shared_ptr<VideoStatsReport>&> videoStats;

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <mutex>
+
+#include "common/errors.h"
+
+namespace vocta::rtc {
+
+// Lends what the platform wants media engines to be made in. This one has nothing to lend, and its operations
+// answer so; a platform that has something replaces it.
+class MediaContextProvider {
+ public:
+  virtual ~MediaContextProvider() = default;
+
+  virtual int acquire(void*& context) {
+    context = nullptr;
+    return -kErrorNotSupported;
+  }
+  virtual int release(void*) { return -kErrorNotSupported; }
+
+ protected:
+  std::mutex m_lock;  // for what is lent
+};
+
+}  // namespace vocta::rtc

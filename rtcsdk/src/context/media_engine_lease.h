@@ -1,0 +1,24 @@
+#pragma once
+
+namespace vocta::rtc {
+
+class IRtcEngineEx;
+
+// Holds the media engine for an object of the application's. On any thread but the engine's, for which it
+// waits; it ends before the engine.
+class MediaEngineLease {
+ public:
+  explicit MediaEngineLease(IRtcEngineEx& engine);
+  MediaEngineLease(const MediaEngineLease&) = delete;
+  MediaEngineLease& operator=(const MediaEngineLease&) = delete;
+  ~MediaEngineLease();
+
+  // Not 0 when the media engine isn't held.
+  int error() const { return m_error; }
+
+ private:
+  IRtcEngineEx& m_engine;
+  const int m_error;
+};
+
+}  // namespace vocta::rtc
