@@ -3,7 +3,6 @@
 #include <fftw3.h>
 
 #include <complex>
-#include <cstddef>
 
 #include "common_audio/real_fourier.h"
 

@@ -18,7 +18,6 @@
 
 #include "codecs/oqta/decoder.h"
 #include "codecs/oqta/encoder.h"
-#include "codecs/oqta/oqta_interface.h"
 #include "codecs/oqta/sdk.h"
 
 namespace {

@@ -5,7 +5,6 @@
 #include <condition_variable>
 #include <cstdarg>
 #include <cstdio>
-#include <filesystem>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -145,36 +144,42 @@ class Listener : public IRtcEngineEventHandler {
 };
 
 // The application stands in for microphone and loudspeaker.
-void useVoice(IRtcEngine& engine, Voice& voice, int sampleRate) {
+void useVoice(IRtcEngine& engine, Voice& voice) {
   void* registrar = nullptr;
   engine.queryInterface(kMediaEngineRegistrar, &registrar);
   static_cast<MediaEngineRegistrar*>(registrar)->registerAudioFrameObserver(&voice);
   const AutoPtr<ParameterAccessor> parameters = getParameterAccessor(engine);
-  const std::string format =
-      "{\"sampleRate\": " + std::to_string(sampleRate) + ", \"channelCnt\": 1, \"mode\": ";
+  const auto format = [](int sampleRate, int mode) {
+    return "{\"sampleRate\": " + std::to_string(sampleRate) +
+           ", \"channelCnt\": 1, \"mode\": " + std::to_string(mode) + "}";
+  };
   parameters->setBool("che.audio.external_device", true);
-  parameters->setObject("che.audio.set_capture_raw_audio_format", (format + "1}").c_str());
-  parameters->setObject("che.audio.set_render_raw_audio_format", (format + "0}").c_str());
+  parameters->setObject("che.audio.set_capture_raw_audio_format", format(voice.speakingRate(), 1).c_str());
+  parameters->setObject("che.audio.set_render_raw_audio_format", format(voice.hearingRate(), 0).c_str());
 }
 
-// The engine finds a headset, which speaks and hears.
-void plugInVoice(Voice& voice, int sampleRate) {
-  simulated_audio::Device headset{.name = "Headset", .sampleRate = static_cast<double>(sampleRate)};
-  headset.inputChannels = headset.outputChannels = 1;
-  headset.microphone = [&voice](std::span<float> samples, uint64_t) {
+// The engine finds a microphone, which speaks, and a loudspeaker, which hears.
+void plugInVoice(Voice& voice) {
+  simulated_audio::Device microphone{.name = "Microphone", .inputChannels = 1};
+  microphone.sampleRate = voice.speakingRate();
+  microphone.microphone = [&voice](std::span<float> samples, uint64_t) {
     std::vector<int16_t> sound(samples.size());
     voice.speak(sound);
     std::transform(sound.begin(), sound.end(), samples.begin(),
                    [](int16_t sample) { return sample / 32768.0f; });
   };
-  headset.loudspeaker = [&voice](std::span<const float> samples, uint64_t) {
+  simulated_audio::plugIn(std::move(microphone));
+
+  simulated_audio::Device loudspeaker{.name = "Loudspeaker", .outputChannels = 1};
+  loudspeaker.sampleRate = voice.hearingRate();
+  loudspeaker.loudspeaker = [&voice](std::span<const float> samples, uint64_t) {
     std::vector<int16_t> sound(samples.size());
     std::transform(samples.begin(), samples.end(), sound.begin(), [](float sample) {
       return static_cast<int16_t>(std::clamp(sample, -1.0f, 1.0f) * 32767);
     });
     voice.hear(sound);
   };
-  simulated_audio::plugIn(std::move(headset));
+  simulated_audio::plugIn(std::move(loudspeaker));
 }
 
 void useDirectory(IRtcEngine& engine, const std::string& directory) {
@@ -184,50 +189,58 @@ void useDirectory(IRtcEngine& engine, const std::string& directory) {
   parameters->setInt("rtc.vocs_port", std::stoi(directory.substr(colon + 1)));
 }
 
+void applyOptions(IRtcEngine& engine, const Options& options, Voice& voice) {
+  useDirectory(engine, options.directory);
+  if (options.device == "external") {
+    useVoice(engine, voice);
+  } else {
+    plugInVoice(voice);
+  }
+  if (!options.codec.empty())
+    getParameterAccessor(engine)->setString("che.audio.specify.codec", options.codec.c_str());
+  if (!options.key.empty()) engine.setEncryptionSecret(options.key.c_str());
+}
+
+// Speaks, and writes a message every second. Answers whether all messages of the other came.
+bool converse(IRtcEngine& engine, Listener& listener, Voice& voice, int seconds) {
+  int stream = 0;
+  engine.createDataStream(&stream, true, true);
+  voice.startToSpeak();
+  for (int second = 1; second <= seconds; ++second) {
+    std::this_thread::sleep_for(1s);
+    const auto since = voice.speakingSince().time_since_epoch().count();
+    const std::string message = std::to_string(second) + " " + std::to_string(since);
+    engine.sendStreamMessage(stream, message.data(), message.size());
+    listener.tellHowItGoes(voice.levelOfLastSecond());
+  }
+  const bool hasAllMessages = listener.waitForAllMessages(seconds);
+  engine.sendStreamMessage(stream, Listener::kGoodbye, std::string(Listener::kGoodbye).size());
+  listener.waitUntilOtherIsDone();
+  std::this_thread::sleep_for(500ms);  // the last words are still on their way
+  return hasAllMessages;
+}
+
 }  // namespace
 
 bool talk(const Options& options) {
   const bool isFirst = options.party == 1;
   const Sound otherSpeech = readWavFile(options.speech[isFirst ? 1 : 0]);
-  Voice voice(readWavFile(options.speech[isFirst ? 0 : 1]));
+  Voice voice(readWavFile(options.speech[isFirst ? 0 : 1]), otherSpeech.sampleRate);
   Listener listener(options.party);
 
   const RtcEnginePtr engine(createVoctaRtcEngine());
   engine->initialize({.eventHandler = &listener, .appId = "voice call example"});
-  useDirectory(*engine, options.directory);
-  if (options.device == "external") {
-    useVoice(*engine, voice, otherSpeech.sampleRate);
-  } else {
-    plugInVoice(voice, otherSpeech.sampleRate);
-  }
-  if (!options.codec.empty())
-    getParameterAccessor(*engine)->setString("che.audio.specify.codec", options.codec.c_str());
-  if (!options.key.empty()) engine->setEncryptionSecret(options.key.c_str());
+  applyOptions(*engine, options, voice);
   engine->joinChannel(nullptr, "example", nullptr, 1000 + static_cast<uint32_t>(options.party));
   if (!listener.waitUntilTogether()) {
     listener.say("met nobody");
     return false;
   }
-
-  int stream = 0;
-  engine->createDataStream(&stream, true, true);
-  voice.startToSpeak();
-  for (int second = 1; second <= options.seconds; ++second) {
-    std::this_thread::sleep_for(1s);
-    const auto since = voice.speakingSince().time_since_epoch().count();
-    const std::string message = std::to_string(second) + " " + std::to_string(since);
-    engine->sendStreamMessage(stream, message.data(), message.size());
-    listener.tellHowItGoes(voice.levelOfLastSecond());
-  }
-  const bool hasAllMessages = listener.waitForAllMessages(options.seconds);
-  engine->sendStreamMessage(stream, Listener::kGoodbye, std::string(Listener::kGoodbye).size());
-  listener.waitUntilOtherIsDone();
-  std::this_thread::sleep_for(500ms);  // the last words are still on their way
+  const bool hasAllMessages = converse(*engine, listener, voice, options.seconds);
   engine->leaveChannel();
 
   const Sound heard = voice.heard();
   if (!options.folder.empty()) {
-    std::filesystem::create_directories(options.folder);
     writeWavFile(options.folder + (isFirst ? "/heard-by-first.wav" : "/heard-by-second.wav"), heard);
   }
   const std::chrono::duration<double, std::milli> headStart =

@@ -7,13 +7,16 @@
 #include "mediacore/i_audio_frame_observer.h"
 #include "wav_file.h"
 
-// Microphone and loudspeaker of one party: says a recording over and over, and keeps what is heard. Both ways
-// at the recording's sample rate.
+// Microphone and loudspeaker of one party: says a recording over and over, at its sample rate, and keeps what
+// is heard.
 class Voice : public vocta::media::IAudioFrameObserver {
  public:
   using Clock = std::chrono::steady_clock;
 
-  explicit Voice(Sound speech) : m_speech(std::move(speech)) {}
+  Voice(Sound speech, int hearingRate) : m_speech(std::move(speech)), m_heard{.sampleRate = hearingRate} {}
+
+  int speakingRate() const { return m_speech.sampleRate; }
+  int hearingRate() const { return m_heard.sampleRate; }
 
   void startToSpeak();
   // When the first sample left, and when the first was heard.
@@ -43,7 +46,7 @@ class Voice : public vocta::media::IAudioFrameObserver {
   size_t m_position = 0;
   Clock::time_point m_speakingSince;
   Clock::time_point m_hearingSince;
-  Sound m_heard{.sampleRate = m_speech.sampleRate};
+  Sound m_heard;
 };
 
 // How well a speech arrived.

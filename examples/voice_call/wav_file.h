@@ -8,8 +8,6 @@
 struct Sound {
   int sampleRate = 16000;
   std::vector<int16_t> samples;
-
-  double seconds() const { return static_cast<double>(samples.size()) / sampleRate; }
 };
 
 // Throws std::runtime_error for a file that isn't a WAV file with one channel of 16 bits.

@@ -177,6 +177,31 @@ TEST(CallTest, ASilentServerInterruptsTheCallUntilItIsHeardAgain) {
   EXPECT_TRUE(ann.events.waitFor("rejoined", 10s));
 }
 
+TEST(CallTest, ARestartedServerIsJoinedAgain) {
+  LocalServers servers;
+  Party ann(servers), bob(servers);
+  ann.join(1);
+  bob.join(2);
+  ASSERT_TRUE(ann.events.waitFor("online 2"));
+  ASSERT_TRUE(bob.events.waitFor("online 1"));
+  servers.restartRelay();
+  EXPECT_TRUE(ann.events.waitFor("interrupted", 10s));
+  EXPECT_TRUE(ann.events.waitFor("rejoined", 10s));
+  EXPECT_TRUE(bob.events.waitFor("rejoined", 10s));
+  bob->leaveChannel();
+  EXPECT_TRUE(ann.events.waitFor("offline 2 0"));
+}
+
+TEST(CallTest, ADirectoryThatAnswersLateAndTwiceIsBelievedOnce) {
+  LocalServers servers;
+  servers.setConditions({.delayMs = 800, .duplicatePercent = 100}, Way::kFromDirectory);
+  Party ann(servers);
+  ann.join(1);
+  EXPECT_TRUE(ann.events.waitFor("joined room 1"));
+  EXPECT_FALSE(ann.events.waitFor("joined room 1", 1s));
+  EXPECT_EQ(servers.received(kMediaService, VosLoginRequest::kMessageUri), 1);
+}
+
 TEST(CallTest, AServerThatRefusesIsNotFlooded) {
   LocalServers servers;
   servers.answerLoginsWith(VosLoginResponse::kRefused);

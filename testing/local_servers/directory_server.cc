@@ -1,18 +1,14 @@
 #include "local_servers/directory_server.h"
 
-#include <chrono>
+#include <cstring>
 
+#include "common/clock.h"
 #include "protocol/vocs_messages.h"
 
 namespace vocta::rtc::testing {
 namespace {
 
 constexpr uint32_t kFirstCid = 0x11223344;
-
-uint64_t wallClockMs() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-}
 
 Ipv4Octets octets(const SocketAddress& address) {
   Ipv4Octets ip;

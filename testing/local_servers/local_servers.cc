@@ -37,7 +37,9 @@ int openSocket(uint16_t port, SocketAddress* bound) {
 }  // namespace
 
 LocalServers::LocalServers(Ports ports)
-    : m_relay([this](const Endpoint& to, std::span<const uint8_t> bytes) { sendOverNetwork(to, bytes); }) {
+    : m_relay([this](const Endpoint& to, std::span<const uint8_t> bytes) {
+        sendOverNetwork(Way::kFromRelay, to, bytes);
+      }) {
   SocketAddress directory, relay, lastmile;
   m_sockets.push_back({Socket::kDirectory, openSocket(ports.directory, &directory)});
   m_sockets.push_back({Socket::kRelay, openSocket(ports.relay, &relay)});
@@ -45,8 +47,8 @@ LocalServers::LocalServers(Ports ports)
   m_directoryPort = directory.port();
   m_relayPort = relay.port();
   m_directory =
-      std::make_unique<DirectoryServer>(relay, [](const Endpoint& to, std::span<const uint8_t> bytes) {
-        sendto(to.socket, bytes.data(), bytes.size(), 0, to.address.data(), to.address.length());
+      std::make_unique<DirectoryServer>(relay, [this](const Endpoint& to, std::span<const uint8_t> bytes) {
+        sendOverNetwork(Way::kFromDirectory, to, bytes);
       });
   if (pipe(m_stopPipe)) fail("pipe");
   m_thread = std::thread([this] { run(); });
@@ -59,14 +61,9 @@ LocalServers::~LocalServers() {
   for (const Socket& socket : m_sockets) close(socket.fd);
 }
 
-void LocalServers::setConditions(NetworkConditions conditions) {
+void LocalServers::setConditions(NetworkConditions conditions, Way way) {
   std::scoped_lock lock(m_mutex);
-  m_conditions = conditions;
-}
-
-void LocalServers::silenceDirectory(bool silent) {
-  std::scoped_lock lock(m_mutex);
-  m_directorySilent = silent;
+  m_conditions[way] = conditions;
 }
 
 void LocalServers::silenceRelay(bool silent) {
@@ -110,7 +107,7 @@ void LocalServers::run() {
     for (size_t i = 0; i < m_sockets.size(); ++i) {
       if (polled[i].revents) receive(m_sockets[i]);
     }
-    sendDue();
+    deliverDue();
   }
 }
 
@@ -127,29 +124,55 @@ void LocalServers::receive(const Socket& socket) {
   const auto service = header.read<uint16_t>();
   ++m_received[{service, header.read<uint16_t>()}];
   if (socket.server == Socket::kDirectory) {
-    if (!m_directorySilent) m_directory->receive(datagram, from);
+    m_directory->receive(datagram, from);
   } else if (!m_relaySilent) {
-    m_relay.receive(datagram, from);
+    sendOverNetwork(Way::kToRelay, from, datagram);
   }
 }
 
-void LocalServers::sendOverNetwork(const Endpoint& to, std::span<const uint8_t> datagram) {
-  if (std::uniform_real_distribution(0.0, 100.0)(m_random) < m_conditions.lossPercent) return;
-  const int delayMs =
-      m_conditions.delayMs + std::uniform_int_distribution(0, m_conditions.jitterMs)(m_random);
-  m_delayed.push({Clock::now() + std::chrono::milliseconds(delayMs), to, {datagram.begin(), datagram.end()}});
+void LocalServers::sendOverNetwork(Way way, const Endpoint& client, std::span<const uint8_t> datagram) {
+  const NetworkConditions& conditions = m_conditions[way];
+  const auto happens = [this](double percent) {
+    return std::uniform_real_distribution(0.0, 100.0)(m_random) < percent;
+  };
+  if (happens(conditions.lossPercent)) return;
+  for (int copies = happens(conditions.duplicatePercent) ? 2 : 1; copies > 0; --copies) {
+    const auto carried = lineCarries(way, client, datagram.size());
+    if (!carried) return;
+    const int delayMs = conditions.delayMs + std::uniform_int_distribution(0, conditions.jitterMs)(m_random);
+    m_delayed.push(
+        {*carried + std::chrono::milliseconds(delayMs), way, client, {datagram.begin(), datagram.end()}});
+  }
 }
 
-void LocalServers::sendDue() {
+std::optional<LocalServers::Clock::time_point> LocalServers::lineCarries(Way way, const Endpoint& client,
+                                                                         size_t size) {
+  constexpr auto kLongestQueue = std::chrono::milliseconds(500);
+  constexpr size_t kIpAndUdpHeaders = 28;
+  const Clock::time_point now = Clock::now();
+  const int kbitPerSecond = m_conditions[way].kbitPerSecond;
+  if (!kbitPerSecond) return now;
+  Clock::time_point& busyUntil = m_lineBusyUntil[{way, client.address.port()}];
+  if (busyUntil > now + kLongestQueue) return std::nullopt;
+  const auto bits = static_cast<int64_t>(size + kIpAndUdpHeaders) * 8;
+  busyUntil = std::max(busyUntil, now) + std::chrono::microseconds(bits * 1000 / kbitPerSecond);
+  return busyUntil;
+}
+
+void LocalServers::deliverDue() {
   const Clock::time_point now = Clock::now();
   while (!m_delayed.empty() && m_delayed.top().due <= now) {
-    const Delayed& next = m_delayed.top();
-    if (!m_relaySilent) {
-      sendto(next.to.socket, next.datagram.data(), next.datagram.size(), 0, next.to.address.data(),
-             next.to.address.length());
-    }
+    const Delayed next = m_delayed.top();
     m_delayed.pop();
+    deliver(next);
   }
+}
+
+void LocalServers::deliver(const Delayed& delayed) {
+  const auto& [due, way, client, datagram] = delayed;
+  if (way != Way::kFromDirectory && m_relaySilent) return;
+  if (way == Way::kToRelay) return m_relay.receive(datagram, client);
+  sendto(client.socket, datagram.data(), datagram.size(), 0, client.address.data(), client.address.length());
 }
 
 int LocalServers::msToNextDue() const {

@@ -105,7 +105,7 @@ TEST(LocalServersTest, LostPacketsAreAskedOfTheirSender) {
   EXPECT_EQ(ann.receive<VosAudioRexferRequest>()->seqs, request.seqs);
 }
 
-TEST(LocalServersTest, ConditionsLoseAndDelayWhatTheRelaySends) {
+TEST(LocalServersTest, ConditionsSpoilTheWay) {
   LocalServers servers;
   BareClient ann;
   const uint32_t cid = ann.join(servers, 1);
@@ -122,6 +122,14 @@ TEST(LocalServersTest, ConditionsLoseAndDelayWhatTheRelaySends) {
   ann.send(servers.relayPort(), ping);
   EXPECT_TRUE(ann.receive<VosPing1Response>());
   EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
+
+  // Two answers of a kilobit each, on a line that carries ten in a second.
+  servers.setConditions({.duplicatePercent = 100}, Way::kToRelay);
+  servers.setConditions({.kbitPerSecond = 10});
+  ann.send(servers.relayPort(), ping);
+  EXPECT_TRUE(ann.receive<VosPing1Response>());
+  EXPECT_FALSE(ann.receive<VosPing1Response>(20));
+  EXPECT_TRUE(ann.receive<VosPing1Response>());
 }
 
 }  // namespace

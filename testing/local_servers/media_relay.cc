@@ -1,8 +1,8 @@
 #include "local_servers/media_relay.h"
 
-#include <chrono>
 #include <optional>
 
+#include "common/clock.h"
 #include "local_servers/directory_server.h"
 
 namespace vocta::rtc::testing {
@@ -11,11 +11,6 @@ namespace {
 // Everyone in the echo test has this channel and this user; what they say comes back to them.
 constexpr uint32_t kEchoChannel = 0xffffffff;
 constexpr uint32_t kEchoUid = 1;
-
-uint64_t clockMs() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-}
 
 // The answer that a request for lost packets calls for.
 std::optional<uint16_t> answerTo(uint16_t uri) {
@@ -104,7 +99,7 @@ void MediaRelay::login(Unpacker& unpacker, const Endpoint& from) {
 
   VosLoginResponse response;
   response.result = m_loginResult;
-  response.serverTimeMs = clockMs();
+  response.serverTimeMs = wallClockMs();
   const bool ticketFits = request->ticket.empty() || request->ticket == ticketFor(request->cid, request->uid);
   if (!ticketFits) response.result = VosLoginResponse::kTicketRefused;
   // Both sides count packets from the login on.
@@ -127,7 +122,7 @@ void MediaRelay::answerPing(Unpacker& unpacker, Member& member) {
   response.audio = member.audio;
   response.video = member.video;
   response.clientTimeMs = ping->clientTimeMs;
-  response.serverTimeMs = clockMs();
+  response.serverTimeMs = wallClockMs();
   sendMessage(m_send, member.endpoint, response);
 }
 

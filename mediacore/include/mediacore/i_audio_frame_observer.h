@@ -6,6 +6,11 @@ namespace vocta::media {
 
 // Lets the application hear, and change, the sound of a call. Called on the audio threads, which wait for it:
 // it must return within a few milliseconds and not call the engine.
+//
+// Two parameters choose the frames' format, for what is captured and for what is played:
+//   "che.audio.set_capture_raw_audio_format": {"sampleRate": 16000, "channelCnt": 1, "mode": 1}
+//   "che.audio.set_render_raw_audio_format": {"sampleRate": 16000, "channelCnt": 1, "mode": 0}
+// In mode 0 the observer reads the sound, in mode 1 it writes it, in mode 2 it does both.
 class IAudioFrameObserver {
  public:
   struct AudioFrame {
@@ -18,7 +23,7 @@ class IAudioFrameObserver {
   };
 
   virtual ~IAudioFrameObserver() = default;
-  // Before it's encoded. False gives no sound back; see the modes of the raw audio format.
+  // Before it's encoded. False gives no sound back; see the modes.
   virtual bool onCapturedAudioFrame(AudioFrame& frame) = 0;
   // All remote users together, before it's played.
   virtual bool onPlayedAudioFrame(AudioFrame& frame) = 0;

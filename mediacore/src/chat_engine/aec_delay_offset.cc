@@ -1,7 +1,7 @@
+#include "chat_engine/aec_delay_offset.h"
+
 #include <algorithm>
 #include <iterator>
-
-#include "chat_engine/application_mode.h"
 
 namespace vocta::media {
 namespace {

@@ -19,7 +19,4 @@ enum AppMode {
 // "tovu_app" on a slow network has a codec and packets of its own.
 bool savesBandwidth();
 
-// Milliseconds that the sound of this device takes more than its driver tells.
-int aecDelayOffset(int magicId, bool usesOpensl);
-
 }  // namespace vocta::media

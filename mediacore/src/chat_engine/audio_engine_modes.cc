@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <span>
 
+#include "chat_engine/aec_delay_offset.h"
 #include "chat_engine/application_mode.h"
 #include "chat_engine/audio_engine_wrapper.h"
 #include "chat_engine/log.h"

@@ -10,7 +10,6 @@
 
 #include "chat_engine/engine_fixture.h"
 #include "chat_engine/mock_video_engine.h"
-#include "chat_engine/profile/json_wrapper.h"
 #include "mediacore/entries.h"
 #include "platform/simulated_audio.h"
 #include "system_wrappers/trace_capture.h"

@@ -1,7 +1,6 @@
 // The parameters that are read.
 #include <cjson/cJSON.h>
 
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string_view>

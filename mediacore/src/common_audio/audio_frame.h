@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <span>
 
 namespace VoctaRTC {
 
@@ -34,5 +36,10 @@ class AudioFrame {
   VADActivity vad_activity_ = kVadUnknown;
   uint32_t energy_ = kUnknownEnergy;
 };
+
+// The samples of all channels.
+inline std::span<int16_t> Samples(AudioFrame& frame) {
+  return {frame.data_, static_cast<size_t>(frame.samples_per_channel_ * frame.num_channels_)};
+}
 
 }  // namespace VoctaRTC

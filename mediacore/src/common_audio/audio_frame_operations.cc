@@ -1,17 +1,12 @@
 #include "common_audio/audio_frame_operations.h"
 
 #include <algorithm>
-#include <span>
 #include <utility>
 
 #include "common_audio/audio_frame.h"
 
 namespace VoctaRTC {
 namespace {
-
-std::span<int16_t> Samples(AudioFrame& frame) {
-  return {frame.data_, static_cast<size_t>(frame.samples_per_channel_ * frame.num_channels_)};
-}
 
 int16_t ScaleAndWrap(int16_t sample, float gain) {
   return static_cast<int16_t>(static_cast<int64_t>(static_cast<float>(sample) * gain));

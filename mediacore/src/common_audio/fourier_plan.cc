@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <cmath>
 #include <complex>
 #include <memory>
 #include <mutex>
@@ -67,9 +66,6 @@ struct Split {
     Store(re + at, value.re);
     Store(im + at, value.im);
   }
-  // The transform of a swapped array, swapped again, is the inverse transform.
-  Split Swapped() const { return {im, re}; }
-
   float* re;
   float* im;
 };

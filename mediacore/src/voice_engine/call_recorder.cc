@@ -79,11 +79,9 @@ void CallRecorder::WriteBlock(Track track, std::array<int16_t, kBlock>& block) {
 }
 
 void CallRecorder::Side::Add(const AudioFrame& frame) {
-  int16_t source[AudioFrame::kMaxSamples];
   int16_t converted[AudioFrame::kMaxSamples];
-  std::copy_n(frame.data_, frame.samples_per_channel_ * frame.num_channels_, source);
   const int count = Simple_Resampler::ProcessResample(
-      source, frame.samples_per_channel_, static_cast<int8_t>(frame.num_channels_),
+      frame.data_, frame.samples_per_channel_, static_cast<int8_t>(frame.num_channels_),
       frame.samples_per_channel_ * 100, converted, kBlock, 1, kSampleRateHz, resampler);
   if (count > 0) Add(converted, count);
 }

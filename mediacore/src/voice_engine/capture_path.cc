@@ -180,15 +180,14 @@ void CapturePath::WatchHowling() {
 
 void CapturePath::StoreProcessingEvents() {
   auto& events = GetEngineEventData();
-  const EchoCancellation& echo = shared_.near_end->echo_cancellation();
+  EchoCancellation& echo = shared_.near_end->echo_cancellation();
   int delay_ms = 1;
   EchoReport report{1, 1, 1, 1, 1, 1};
   if (echo.is_enabled()) {
     delay_ms = echo.aec_total_delay();
     report = {.erl = -10, .delay_quality = -10, .suppression = 2};
-    shared_.near_end->echo_cancellation().GetAECReportMetrics(
-        &report.erl, &report.erle, &report.poor_delay_permille, &report.delay_quality, &report.suppression,
-        &report.filter_resets);
+    echo.GetAECReportMetrics(&report.erl, &report.erle, &report.poor_delay_permille, &report.delay_quality,
+                             &report.suppression, &report.filter_resets);
   }
   StoreEvent(events.processingBalance, shared_.near_end->get_apm_call_count() + kBalanceOffset);
   StoreEvent(events.echoDelayMs, delay_ms);

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "common_audio/audio_file/audio_file_writer_wave.h"
-#include "modules/audio_coding/audio_profile.h"
 #include "modules/audio_processing/absent_audio_processing.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/test_engine.h"

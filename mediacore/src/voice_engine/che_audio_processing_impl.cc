@@ -8,7 +8,6 @@ namespace {
 
 constexpr int kBothSuppressors = 2;
 constexpr int kDefaultCompressionGainDb = 6;
-constexpr int kLiveBroadcasting = 1;
 
 using Suppression = NoiseSuppression::Level;
 
@@ -35,7 +34,7 @@ NsModes ModeOf(Suppression level) {
 
 bool IsSoloBroadcast() {
   const AudioProfile& profile = AudioProfile::Current();
-  return profile.GetInt("applicationMode", 0) == kLiveBroadcasting && profile.GetBool("soloMode", false);
+  return profile.IsLiveBroadcast() && profile.GetBool("soloMode", false);
 }
 
 AgcConfig ConfigOf(const GainControl& gain) {
@@ -462,8 +461,7 @@ int ChEAudioProcessingImpl::GetTypingDetectionStatus(bool& enabled) {
 }
 
 int ChEAudioProcessingImpl::Unsupported(const char* operation) {
-  VRTC_LOG(kLogWarning) << operation << ": "
-                        << "not supported";
+  VRTC_LOG(kLogWarning) << operation << ": not supported";
   shared_.statistics.SetLastError(kFunctionNotSupported);
   return -1;
 }

@@ -50,12 +50,10 @@ int IntroRecorder::Start(const char* path) {
 
 bool IntroRecorder::Add(const AudioFrame& frame) {
   if (samples_.size() + kBlock > kMaxSamples) return true;
-  int16_t source[AudioFrame::kMaxSamples];
   int16_t converted[AudioFrame::kMaxSamples];
-  std::copy_n(frame.data_, frame.samples_per_channel_ * frame.num_channels_, source);
   const int count = Simple_Resampler::ProcessResample(
-      source, frame.samples_per_channel_, static_cast<int8_t>(frame.num_channels_), frame.sample_rate_hz_,
-      converted, kBlock, 1, kSampleRateHz, *resampler_);
+      frame.data_, frame.samples_per_channel_, static_cast<int8_t>(frame.num_channels_),
+      frame.sample_rate_hz_, converted, kBlock, 1, kSampleRateHz, *resampler_);
   if (count < 0) return false;
   samples_.insert(samples_.end(), converted, converted + count);
   return true;

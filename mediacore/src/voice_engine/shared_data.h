@@ -54,7 +54,6 @@ class SharedData {
 
   // Replaces the device module. Only while nothing uses it; on failure the old one stays.
   int set_audio_device_layer(AudioDeviceModule::AudioLayer layer);
-  AudioDeviceModule::AudioLayer audio_device_layer() const { return device_layer_; }
 
   // False, with the error recorded, before ChEBase::Init. `operation` is its text.
   bool RequireInit(const char* operation);

@@ -50,7 +50,7 @@ DeviceIo::DeviceIo(AudioDeviceID id, Device device)
       m_format{m_device.sampleRate, m_device.inputChannels, m_device.outputChannels},
       m_thread(VoctaRTC::ThreadWrapper::CreateThread([this] { return waitAndRunCycle(); },
                                                      VoctaRTC::kRealtimePriority, "audio_hardware")) {
-  if (!m_device.isDrivenByHand) m_thread->Start();
+  m_thread->Start();
 }
 
 void DeviceIo::end() {

@@ -38,10 +38,10 @@ class DeviceIo {
 
   Format format();
   void setFormat(const Format& format);
-  void runCycle(std::chrono::steady_clock::time_point now);
 
  private:
   bool waitAndRunCycle();
+  void runCycle(std::chrono::steady_clock::time_point now);
   std::vector<AudioDeviceIOProcID> startedProcs() const;
 
   const AudioDeviceID m_id;

@@ -319,10 +319,6 @@ void unplug(AudioDeviceID device) {
   updateDeviceList();
 }
 
-void runCycle(AudioDeviceID device) {
-  if (const std::shared_ptr<DeviceIo> io = ioOf(device)) io->runCycle(std::chrono::steady_clock::now());
-}
-
 void change(AudioObjectID object, const AudioObjectPropertyAddress& address,
             std::span<const std::byte> value) {
   setProperty(object, address, Bytes(value.begin(), value.end()));

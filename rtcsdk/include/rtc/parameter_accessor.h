@@ -21,6 +21,24 @@ class JsonValue;
 // there is no such parameter, -2 that it has another type, and `value` then stays as it is.
 //
 // Callable from any thread, as long as the engine lives.
+//
+// What applications use most:
+//
+//   "rtc.audio.mute_me"                bool    the others don't hear the user
+//   "rtc.audio.mute_peers"             bool    the user doesn't hear the others
+//   "rtc.audio.mute_peer"              object  {"uid": 7, "mute": true}
+//   "rtc.audio.dtx"                    int     2 saves what sounds like a pause; 0 is better for music
+//   "che.audio.volume_indication"      object  {"interval": ms, "smooth": 0 to 10}
+//   "che.audio.output.volume"          int     of the loudspeaker, 0 to 255
+//   "che.audio.start_recording"        string  the WAV file that gets the call's sound
+//   "che.audio.stop_recording"         bool    true
+//   "che.audio.start_file_as_playout"  object  {"filePath": "song.wav", "cycle": 1}, which all will hear
+//   "che.audio.stop_file_as_playout"   bool    true
+//   "che.audio.external_device"        bool    an IAudioFrameObserver brings and takes the sound
+//
+// Those of "rtc." stay as they are set, but muting ends with the call. Those of "che." belong to the media
+// engine, which each call and each echo test makes anew: set them again before the next. Only
+// "che.audio.volume_indication" stays.
 class ParameterAccessor {
  public:
   explicit ParameterAccessor(IRtcEngineEx& engine) : m_engine(engine) {}

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "rtc/error_codes.h"
 #include "rtc/i_string.h"
 #include "rtc/rtc_engine_event_handler.h"
 
@@ -58,13 +59,14 @@ struct VideoCanvas {
 // One engine holds one call at a time. Its operations may be called from any thread, except that `initialize`
 // and `release` must not overlap with others.
 //
-// Operations answer at once, 0 or a negated error code (see getErrorDescription): -2 an argument is wrong, -7
-// the engine isn't initialised, -1 it can't be reached. What comes of a call is told by the event handler, by
-// the operations named below and by onApiCallExecuted.
+// Operations answer at once, 0 or a negated ErrorCode: -2 an argument is wrong, -7 the engine isn't
+// initialised, -1 it can't be reached. What comes of a call is told by the event handler, by the operations
+// named below and by onApiCallExecuted.
 class IRtcEngine {
  public:
   // Ends the engine and its call; the engine is gone when this returns. With `sync`, the event handler hears
-  // nothing any more either. Inside an event handler, only `release(false)` may be called.
+  // nothing any more either; without, it must outlive the call that it may be in. Inside an event handler,
+  // only `release(false)` may be called.
   virtual void release(bool sync) = 0;
 
   // A second call changes nothing. -101 without an application id.
@@ -83,15 +85,16 @@ class IRtcEngine {
   // With uid 0 a server chooses one.
   virtual int joinChannel(const char* channelKey, const char* channelName, const char* info,
                           uint32_t uid) = 0;
+  // Leads to onLeaveChannel, a third of a second later: the others are told first.
   virtual int leaveChannel() = 0;
   // After onRequestChannelKey.
   virtual int renewChannelKey(const char* channelKey) = 0;
   // A ChannelProfile. Before the call.
   virtual int setChannelProfile(int32_t profile) = 0;
-  // A ClientRole. With a permission key the servers decide.
+  // A ClientRole; everybody begins as audience, who only listens. With a permission key the servers decide.
   virtual int setClientRole(int32_t role, const char* permissionKey) = 0;
 
-  // Between calls: the user hears himself, as the others would.
+  // Between calls: the user hears himself, as the others would. Leads to onJoinChannelSuccess without a name.
   virtual int startEchoTest() = 0;
   virtual int stopEchoTest() = 0;
   // Between calls: leads to onLastmileQuality every few seconds.
@@ -118,8 +121,10 @@ class IRtcEngine {
   // Takes effect with the next call. The observer is not owned; null removes it.
   virtual int registerPacketObserver(IPacketObserver* observer) = 0;
 
-  // Encrypts the media of all who have the same secret. Before the call.
+  // "aes-128-xts", which is also the default, or "aes-256-xts". Before the call.
   virtual int setEncryptionMode(const char* mode) = 0;
+  // Encrypts the media of the next call, for all who have the same secret. It is forgotten with the call:
+  // without a new one, the call after it isn't encrypted.
   virtual int setEncryptionSecret(const char* secret) = 0;
 
   // Data streams carry the application's own small messages to everybody in the channel. There are up to five

@@ -34,8 +34,8 @@ struct RtcStats {
   uint16_t txAudioKBitrate = 0;
   uint16_t rxVideoKBitrate = 0;
   uint16_t txVideoKBitrate = 0;
-  uint32_t users = 0;  // in the channel
-  double cpuAppUsage = 0;
+  uint32_t users = 0;      // in the channel
+  double cpuAppUsage = 0;  // both are 0 in events
   double cpuTotalUsage = 0;
 };
 
@@ -110,24 +110,25 @@ class IRtcEngineEventHandler {
  public:
   virtual ~IRtcEngineEventHandler() = default;
 
-  // The user is in the channel, under this uid. `elapsed` since joinChannel.
+  // The user is in the channel, under this uid. `elapsed` since joinChannel. An echo test has no name.
   virtual void onJoinChannelSuccess(const char* channel, uint32_t uid, int elapsed) {}
   // The user is back after onConnectionInterrupted.
   virtual void onRejoinChannelSuccess(const char* channel, uint32_t uid, int elapsed) {}
 
-  // The engine goes on by itself. `message` may be null, here and below; IRtcEngine::getErrorDescription has
-  // a text for each code.
+  // The engine goes on by itself. The code is an ErrorCode, here and below; `message` may be null.
   virtual void onWarning(int code, const char* message) {}
   // The application, or its user, has to do something.
   virtual void onError(int code, const char* message) {}
 
-  // How a remote user is heard: from 1, best, to 5. `delay` in ms, `lost` in percent.
+  // How a remote user is heard: from 1, best, to 5. `delay` in ms, of which 130 are allowed for the sound
+  // devices; `lost` in percent.
   virtual void onAudioQuality(uint32_t uid, int quality, uint16_t delay, uint16_t lost) {}
-  // Who speaks, and how loud. `speakers` is null when there are none. Needs the parameter
-  // "che.audio.volume_indication": {"interval": ms, "smooth": 0 to 10}.
+  // Who speaks, and how loud: the local user in one call, the others in another. Needs the parameter
+  // "che.audio.volume_indication".
   virtual void onAudioVolumeIndication(const AudioVolumeInfo* speakers, uint32_t speakerCount,
                                        int totalVolume) {}
 
+  // The rates of audio and of video are 0 here.
   virtual void onLeaveChannel(const RtcStats& stats) {}
   // Every two seconds during a call.
   virtual void onRtcStats(const RtcStats& stats) {}
@@ -146,6 +147,7 @@ class IRtcEngineEventHandler {
   virtual void onFirstRemoteVideoDecoded(uint32_t uid, int width, int height, int elapsed) {}
   virtual void onFirstRemoteVideoFrame(uint32_t uid, int width, int height, int elapsed) {}
 
+  // Somebody else is in the channel. The audience of a live broadcast isn't told of.
   virtual void onUserJoined(uint32_t uid, int elapsed) {}
   // `reason` is a UserOfflineReason.
   virtual void onUserOffline(uint32_t uid, int reason) {}
@@ -168,6 +170,7 @@ class IRtcEngineEventHandler {
   // The answer to "rtc.api.query_recording_service_status".
   virtual void onRefreshRecordingServiceStatus(int status) {}
 
+  // An empty message is the end of the stream.
   virtual void onStreamMessage(uint32_t uid, int streamId, const char* data, size_t length) {}
   // Messages of a reliable stream didn't arrive: `missed` are lost, `cached` wait to be put in order.
   virtual void onStreamMessageError(uint32_t uid, int streamId, int error, int missed, int cached) {}

@@ -40,11 +40,12 @@ struct WebAgentVideoStats {
   uint32_t counters[4] = {};
 };
 
-// Hands the application's own audio and video parts to the media engine, for all engines of the process. -7
-// when the media engine lacks the entry.
+// Hands the application's own audio and video parts to the media engine, for all engines of the process. They
+// must live until null takes their place. -7 when the media engine lacks the entry.
 class MediaEngineRegistrar {
  public:
   virtual void release() = 0;  // does nothing: the object belongs to the engine
+  // See mediacore/i_audio_frame_observer.h.
   virtual int registerAudioFrameObserver(media::IAudioFrameObserver* observer) = 0;
   virtual int registerVideoFrameObserver(media::IVideoFrameObserver* observer) = 0;
   virtual int registerVideoRenderFactory(void* factory) = 0;

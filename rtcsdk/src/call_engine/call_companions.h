@@ -4,17 +4,16 @@
 #include <functional>
 #include <memory>
 #include <span>
-#include <string>
 #include <string_view>
 
 #include "protocol/link_packet.h"
-#include "protocol/vos_messages.h"
 
 // What may accompany a call, and what the call manager asks of it. A companion without a factory is absent:
 // the call then goes on without it.
 namespace vocta::rtc {
 
 class CallContext;
+struct WebAgentVideoStats;
 
 // The way from one user to the other without a server. Operations answer whether it took the packet.
 class IDirectLink {
@@ -51,7 +50,7 @@ class ICallReporter {
   // Filled by whoever measures something; sent by `reportCounters`.
   virtual std::span<int32_t> counters() = 0;
   virtual void reportCounters() = 0;
-  virtual int reportWebAgentVideoStats(const struct WebAgentVideoStats& stats) = 0;
+  virtual int reportWebAgentVideoStats(const WebAgentVideoStats& stats) = 0;
 };
 
 struct CallCompanions {

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <thread>
 
+#include "call_engine/audio_message.h"
 #include "call_engine/packet_encryptor.h"
 #include "call_engine/packet_observer_adapter.h"
 #include "common/clock.h"
@@ -202,13 +203,13 @@ int CallManager::requestClientRoleChange() {
 // --- Links
 
 void CallManager::onLinkStateChanged(int, int code) {
-  constexpr int kLeft = 11;
   const bool wasConnected = m_context.isJoined();
   const bool isConnected =
       code == 0 || (m_vos && m_vos->hasJoinedLink()) || (m_directLink && m_directLink->isUsable());
   m_context.setJoined(isConnected);
   if (!isConnected) {
-    if (code != kLeft && wasConnected) m_context.engineContext().eventNotifier().onConnectionInterrupted();
+    if (code != kErrorCanceled && wasConnected)
+      m_context.engineContext().eventNotifier().onConnectionInterrupted();
     m_stateTimer.reset();
     m_streamSyncTimer.reset();
     startConnectionLostTimer();
@@ -289,16 +290,7 @@ void CallManager::sendAudioPacket(AudioLinkPacket& packet) {
   if (!result && packet.kind) {
     result = m_vos->sendToAll([&](VosClient& link) { return link.sendAudioPacket(packet); });
   } else if (!result) {
-    VosAudioPacket silence;
-    silence.cid = m_context.session().channelId;
-    silence.uid = m_context.session().uid;
-    silence.seq = packet.seq;
-    silence.senderClock = packet.senderClock;
-    silence.length = static_cast<uint16_t>(packet.payload.size() + VosAudioPacket::kLengthOverhead);
-    silence.payloadType = packet.payloadType;
-    silence.timestamp = packet.timestamp;
-    silence.payload = packet.payload;
-    result = sendToPeers(silence, false);
+    result = sendToPeers(audioMessage<VosAudioPacket>(packet, m_context.session()), false);
   }
   if (m_stats) m_stats->onAudioPacketSent(packet, result == 0);
 }

@@ -4,7 +4,6 @@
 #include "call_engine/call_manager.h"
 #include "common/clock.h"
 #include "common/errors.h"
-#include "common/log.h"
 #include "context/call_context.h"
 #include "network/network_engine.h"
 

@@ -472,7 +472,7 @@ TEST_F(CallManagerTest, FillsTheQualityReport) {
   join();
   run(2010);
   events.captureCalls += 180;  // 30 in a second
-  events.playoutCalls += 300;
+  events.playoutCalls += 120;  // switched on a moment ago
   events.encodedFrames += 100;
   events.captureMs += 300;
   for (int i = 0; i < 2; ++i) manager().onRemoteAudioStat({{8, 100, 90, 10, 200, 100}, 2000});
@@ -502,7 +502,7 @@ TEST_F(CallManagerTest, FillsTheQualityReport) {
   };
   for (const auto& [slot, value] : expected) EXPECT_EQ(slots[slot], value) << slot;
   EXPECT_NEAR(slots[13], 30, 1);
-  EXPECT_NEAR(slots[14], 50, 1);
+  EXPECT_NEAR(slots[14], 20, 1);
   EXPECT_NEAR(slots[103], 10, 1);
   EXPECT_EQ(slots[26], 150);
   const std::vector<std::string> heard = context.takeEvents();

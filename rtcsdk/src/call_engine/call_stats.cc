@@ -129,10 +129,9 @@ void CallStats::onAudioPacketSent(const AudioLinkPacket& packet, bool ok) {
 }
 
 void CallStats::onVideoFrameSent(const VideoLinkPacket& packet) {
-  constexpr uint8_t kHardwareEncoder = 4;
   ++m_videoPackets.sent;
   m_lastVideoCodec = packet.codec;
-  m_isVideoEncodedByHardware = packet.flags & kHardwareEncoder;
+  m_isVideoEncodedByHardware = packet.flags & VideoLinkPacket::kHardwareEncoder;
   m_videoBytes.sent += static_cast<uint32_t>(packet.payload.size());
 }
 
@@ -329,9 +328,13 @@ void CallStats::reportEngineEvents(Counters& counters, uint32_t elapsedMs) {
     counters.set(26, msPer50(int64_t{now.captureMs} - before.captureMs, frames));
     counters.set(27, msPer50(int64_t{now.playoutMs} - before.playoutMs, frames));
   }
+  // A device that was off at the last report hasn't had the whole time.
+  warnOfSlowDevices(before.captureCalls ? captureRate : 0, before.playoutCalls ? playoutRate : 0);
   m_lastEvents = now;
+}
 
-  // A device that works calls fifty times a second; one that is off doesn't call at all.
+// A device that works calls fifty times a second; one that is off doesn't call at all.
+void CallStats::warnOfSlowDevices(int64_t captureRate, int64_t playoutRate) {
   constexpr int64_t kHealthyRate = 40;
   EventNotifier& notifier = m_context.engineContext().eventNotifier();
   if (captureRate > 0 && captureRate < kHealthyRate) {

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "call_engine/endpoint_quality_monitor.h"
-#include "call_engine/packet_hook.h"
+#include "context/call_services.h"
 #include "mediacore/engine_events.h"
 #include "network/network_engine.h"
 #include "network/timer.h"
@@ -72,6 +72,7 @@ class CallStats {
   void logSummary();
   void report(uint32_t elapsedMs);
   void reportEngineEvents(Counters& counters, uint32_t elapsedMs);
+  void warnOfSlowDevices(int64_t captureRate, int64_t playoutRate);
   void reportRemoteAudio(Counters& counters);
   void reportVideo(Counters& counters);
   void reportPackets(Counters& counters, uint32_t elapsedMs);

@@ -78,13 +78,8 @@ EndpointQualityMonitor::EndpointQualityMonitor(CallContext& context)
   signals.countersReported.connect(this, &EndpointQualityMonitor::onCountersReported);
   if (MediaEngineControl* media = context.mediaEngine()) media->getEngineEvents(m_lastEvents);
   m_pinger.open();
-  if (!isCellular()) pingGateway();
+  if (!isCellular(context.getNetworkType())) pingGateway();
   logGrades({});
-}
-
-bool EndpointQualityMonitor::isCellular() const {
-  const int type = m_context.getNetworkType();
-  return type >= kNetwork2G && type <= kNetwork4G;
 }
 
 // --- Round trips
@@ -100,7 +95,8 @@ void EndpointQualityMonitor::pingGateway() {
 void EndpointQualityMonitor::onVocsResult(const VocsResult& result) {
   const std::string& address = result.wanAddress;
   const bool isAddress = isIpv4Text(address) || isIpv6Text(address);
-  if (result.error || !isAddress || address == m_publicAddress.address || isCellular()) return;
+  if (result.error || !isAddress || address == m_publicAddress.address) return;
+  if (isCellular(m_context.getNetworkType())) return;
   m_publicAddress.address = address;
   m_pinger.addTarget(address);
 }
@@ -109,7 +105,7 @@ void EndpointQualityMonitor::onNetworkChanged(bool, int, int) {
   m_pinger.clear();
   m_gateway.address.clear();
   m_publicAddress.address.clear();
-  if (!isCellular()) pingGateway();
+  if (!isCellular(m_context.getNetworkType())) pingGateway();
 }
 
 void EndpointQualityMonitor::onPing(const IcmpPinger::Target& target, int32_t rttMs) {

@@ -67,7 +67,6 @@ class EndpointQualityMonitor : public SlotOwner {
   void onCountersReported();
   void pingGateway();
   void onPing(const IcmpPinger::Target& target, int32_t rttMs);
-  bool isCellular() const;
   void measureCpu();
   void measureAudio(uint32_t elapsedMs);
   void grade(uint32_t queueWaitMs, uint32_t timerJitterMs);

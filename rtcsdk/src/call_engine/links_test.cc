@@ -361,13 +361,14 @@ TEST_F(LinksTest, VoiceIsAskedForAgainAndSentAgain) {
   EXPECT_EQ(again.length, 12);
   EXPECT_EQ(again.payload, "voice");
 
-  EXPECT_CALL(*peers, collectLostAudioSeqs(_, 0xffff, _));
+  // Each user's packets are counted apart.
+  EXPECT_CALL(*peers, collectLostAudioSeqs(_, 0xffff, _)).Times(2);
   EXPECT_CALL(*peers, collectLostAudioSeqs(_, 10, _))
       .WillOnce(DoAll(SetArgReferee<2>(std::set<uint16_t>{11, 12}), Return(true)));
   VosAudioPacket heard;
-  heard.uid = kPeer;
-  for (uint16_t seq : {10, 13}) {
-    heard.seq = seq;
+  for (const auto& [uid, seq] : {std::pair(kPeer, 10), std::pair(kPeer + 1, 40), std::pair(kPeer, 13)}) {
+    heard.uid = uid;
+    heard.seq = static_cast<uint16_t>(seq);
     relay.send(heard);
   }
   run(10);

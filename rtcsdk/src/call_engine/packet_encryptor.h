@@ -16,9 +16,9 @@ class CallContext;
 // Encrypts the media that leaves a call, and lets in only media encrypted with the same secret. A payload
 // becomes, in network byte order:
 //
-//   [u32 server time in seconds][u16 packet number][u16 length][u16 sum of the bytes][ciphertext in blocks of
-//   16]
+//   [u32 server time in seconds][u16 packet number][u16 length][u16 sum of the bytes][ciphertext]
 //
+// The ciphertext has whole blocks of 16 bytes.
 // Each medium and direction is worked on by a thread of its own.
 class PacketEncryptor : public PacketHook {
  public:

@@ -24,7 +24,7 @@ CallServices withCrypto() {
 class PacketEncryptorTest : public testing::Test {
  protected:
   explicit PacketEncryptorTest(CallServices services = withCrypto()) : context(std::move(services)) {
-    context->start("", "");
+    context->start(::testing::TempDir(), "");
     call.session().channelName = "room";
     call.parameters().session.encryptionMasterKey.set("S3cret");
     encryptor = PacketEncryptor::create(call);

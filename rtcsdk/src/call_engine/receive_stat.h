@@ -25,8 +25,6 @@ class BasicReceiveStat {
     assert(deferMs > kMinDeferMs && deferMs < kMaxDeferMs);
   }
 
-  void setDefer(uint32_t deferMs) { m_deferMs = deferMs; }
-
   void addPacket(Seq seq, Seq senderMs, uint64_t receiveMs, uint32_t payloadSize) {
     if (!m_started) {
       m_started = true;

@@ -1,23 +1,6 @@
 #include "call_engine/seq_history.h"
 
-#include "common/log.h"
-
 namespace vocta::rtc {
-
-void SeqHistory::houseKeep(uint64_t timeMs, bool thorough) {
-  const size_t before = m_received.size();
-  for (auto packet = m_received.begin(); packet != m_received.end();) {
-    if (packet->second <= timeMs) {
-      packet = m_received.erase(packet);
-    } else if (thorough) {
-      ++packet;
-    } else {
-      break;
-    }
-  }
-  log(kLogDebug, "house keeping: %d erased, %d left", static_cast<int>(before - m_received.size()),
-      static_cast<int>(m_received.size()));
-}
 
 std::vector<uint16_t> SeqHistory::detectLoss(int linkId, uint16_t lastSeq, uint16_t seq) const {
   constexpr int kMaxGap = 49;

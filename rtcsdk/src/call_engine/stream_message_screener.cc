@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "common/clock.h"
+#include "common/errors.h"
 #include "common/log.h"
 #include "context/call_context.h"
 #include "context/event_notifier.h"
@@ -17,7 +18,6 @@ constexpr uint32_t kMaxLead = 1000;
 constexpr uint32_t kMaxGap = 200;
 constexpr uint64_t kGiveUpMs = 5000;
 constexpr size_t kMaxRequests = 10;
-constexpr int kErrorMessagesLost = 117;
 
 }  // namespace
 
@@ -147,8 +147,8 @@ void StreamMessageScreener::reportLoss(size_t missed, size_t cached) {
   m_lastSeq = 0;
   m_lastActivityMs = 0;
   m_lastDeliveredMs = 0;
-  m_context.signals().streamMessageError(
-      {m_uid, m_streamId, kErrorMessagesLost, static_cast<int32_t>(missed), static_cast<int32_t>(cached)});
+  m_context.signals().streamMessageError({m_uid, m_streamId, kErrorStreamMessagesLost,
+                                          static_cast<int32_t>(missed), static_cast<int32_t>(cached)});
 }
 
 void StreamMessageScreener::deliver(const StreamLinkPacket& packet) {
@@ -177,21 +177,6 @@ void StreamMessageScreener::endStream() {
     log(kLogDebug, "end stream to send cached data packet %u last %u", seq, m_lastSeq);
     deliver(packet);
   }
-}
-
-void StreamMessageScreener::houseKeep(uint64_t timeMs, bool thorough) {
-  const size_t before = m_seen.size();
-  for (auto message = m_seen.begin(); message != m_seen.end();) {
-    if (message->second <= timeMs) {
-      message = m_seen.erase(message);
-    } else if (thorough) {
-      ++message;
-    } else {
-      break;
-    }
-  }
-  log(kLogDebug, "house keeping: %d erased, %d left", static_cast<int>(before - m_seen.size()),
-      static_cast<int>(m_seen.size()));
 }
 
 }  // namespace vocta::rtc

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "call_engine/seq_history.h"
 #include "protocol/link_packet.h"
 
 namespace vocta::rtc {
@@ -32,7 +33,7 @@ class StreamMessageScreener {
   // did.
   bool filterNextBroken(uint64_t nowMs);
   // Forgets the numbers of messages received until `timeMs`; without `thorough` it may leave some.
-  void houseKeep(uint64_t timeMs, bool thorough);
+  void houseKeep(uint64_t timeMs, bool thorough) { forgetReceived(m_seen, timeMs, thorough); }
 
  private:
   using Schedule = std::multimap<uint64_t, uint32_t>;

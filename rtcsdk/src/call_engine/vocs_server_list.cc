@@ -1,7 +1,6 @@
 #include "call_engine/vocs_server_list.h"
 
 #include <algorithm>
-#include <optional>
 #include <random>
 #include <sstream>
 

@@ -3,7 +3,6 @@
 #include <cerrno>
 
 #include "call_engine/call_manager.h"
-#include "call_engine/seq_history.h"
 #include "common/clock.h"
 #include "common/errors.h"
 #include "common/log.h"
@@ -20,22 +19,12 @@ constexpr uint32_t kRepeatLoginMs = 200;
 constexpr uint32_t kPacerMs = 20;
 constexpr int kLogins = 3;
 
-constexpr int kLinkLost = 106;
-constexpr int kLoginFailed = 107;
-constexpr int kLinkAborted = 109;
-constexpr int kLoginRefused = 119;
-
 // The many packets of media take this short way past the dispatcher.
 template <class M, class Handle>
 void readThen(Unpacker& unpacker, Handle handle) {
   M message;
   message.unmarshal(unpacker);
   if (unpacker.ok()) handle(message);
-}
-
-const char* loginNetworkName(int type) {
-  constexpr const char* kNames[] = {"DISCONNECTED", "LAN", "WIFI", "2G", "3G", "4G"};
-  return type >= 0 && type < int{std::size(kNames)} ? kNames[type] : "NETWORK_UNKOWN";
 }
 
 }  // namespace
@@ -48,7 +37,6 @@ VosClient::VosClient(CallContext& context, CallManager& manager, int id)
       m_qos(id),
       m_streamFlags(VosStreamTypeSync::kAudio |
                     (context.parameters().video.enabled() ? VosStreamTypeSync::kHighVideo : 0)),
-      m_lastAudioSeq(SeqHistory::kNone),
       m_answers([this](PacedAnswers::Media media, std::span<const uint8_t> datagram) {
         sendAnswer(media, datagram);
       }) {
@@ -56,6 +44,7 @@ VosClient::VosClient(CallContext& context, CallManager& manager, int id)
   signals.leaveChannel.connect(this, &VosClient::onLeave);
   signals.switchVideoStream.connect(this, &VosClient::onSwitchVideoStream);
   signals.videoEnabled.connect(this, &VosClient::onVideoEnabled);
+  signals.peerOffline.connect(this, [this](uint32_t uid, int) { m_lastAudioSeqs.erase(uid); });
   registerHandlers();
   registerMediaHandlers();
   registerControlHandlers();
@@ -68,10 +57,8 @@ VosClient::~VosClient() {
 }
 
 void VosClient::registerHandlers() {
-  m_dispatcher.registerHandler<VosLoginResponse>(
-      [this](const VosLoginResponse& response, const SocketAddress&, uint8_t) { onLoginResponse(response); });
-  m_dispatcher.registerHandler<VosPing1Response>(
-      [this](const VosPing1Response& response, const SocketAddress&, uint8_t) { onPing1Response(response); });
+  handle(&VosClient::onLoginResponse);
+  handle(&VosClient::onPing1Response);
   m_dispatcher.registerHandler<VosSpeakerStat>(
       [this](const VosSpeakerStat& stat, const SocketAddress&, uint8_t) {
         m_qos.onSpeakerStat(stat);
@@ -174,7 +161,6 @@ std::map<uint32_t, std::string> VosClient::loginProperties() const {
     kPermissionKey = 17,
   };
   const RtcContext& engine = m_context.engineContext();
-  const SessionParameters& settings = m_context.parameters().session;
   const CallSession& session = m_context.session();
   const NetworkInfo& network = engine.networkMonitor().info();
 
@@ -186,32 +172,38 @@ std::map<uint32_t, std::string> VosClient::loginProperties() const {
       {kClientKind, "8"},
       {kChannelName, session.channelName},
       {kInfo, session.info},
+      {kMode, std::to_string(loginMode())},
   };
-  if (network.type != kNetworkUnknown) properties[kNetworkType] = loginNetworkName(network.type);
+  if (network.type != kNetworkUnknown) properties[kNetworkType] = networkTypeName(network.type);
   const std::string& localAddress = network.isIpv6Only() ? network.localIpv6 : network.localIpv4;
   if (!localAddress.empty()) properties[kLocalAddress] = localAddress;
 
-  int bitrateLimit = m_context.parameters().video.bitrateLimit();
-  const JsonValue mediaProfile = engine.getChatEngineProfile();
-  if (bitrateLimit <= 0 && isZelappAudioProfile(mediaProfile)) {
-    constexpr int kZelappBitrate = 540000;
-    bitrateLimit = getMaxAudioBitrateSupported(mediaProfile, kZelappBitrate);
-  }
-  if (bitrateLimit > 0) properties[kLimits] = "{\"bitrateLimit\":" + std::to_string(bitrateLimit) + "}";
+  const int limit = bitrateLimit();
+  if (limit > 0) properties[kLimits] = "{\"bitrateLimit\":" + std::to_string(limit) + "}";
 
-  // 0 in a communication; in a broadcast by role, and two more with two streams.
-  int mode = 0;
-  if (isLive()) {
-    mode = m_context.clientRole() == kRoleBroadcaster ? 1 : 2;
-    if (settings.dualStreamMode()) mode += 2;
-    const std::string& permissionKey = settings.clientRole().permissionKey;
-    if (!m_context.broadcastLogin().empty() && !permissionKey.empty()) {
-      properties[kBroadcastLogin] = m_context.broadcastLogin();
-      properties[kPermissionKey] = permissionKey;
-    }
+  const std::string& permissionKey = m_context.parameters().session.clientRole().permissionKey;
+  if (isLive() && !m_context.broadcastLogin().empty() && !permissionKey.empty()) {
+    properties[kBroadcastLogin] = m_context.broadcastLogin();
+    properties[kPermissionKey] = permissionKey;
   }
-  properties[kMode] = std::to_string(mode);
   return properties;
+}
+
+// In bit/s; 0 or less for none.
+int VosClient::bitrateLimit() const {
+  constexpr int kZelappBitrate = 540000;
+  const int configured = m_context.parameters().video.bitrateLimit();
+  if (configured > 0) return configured;
+  const JsonValue mediaProfile = m_context.engineContext().getChatEngineProfile();
+  return isZelappAudioProfile(mediaProfile) ? getMaxAudioBitrateSupported(mediaProfile, kZelappBitrate)
+                                            : configured;
+}
+
+// 0 in a communication; in a broadcast by role, and two more with two streams.
+int VosClient::loginMode() const {
+  if (!isLive()) return 0;
+  const int mode = m_context.clientRole() == kRoleBroadcaster ? 1 : 2;
+  return m_context.parameters().session.dualStreamMode() ? mode + 2 : mode;
 }
 
 std::string VosClient::streamFlagsText() const {
@@ -246,14 +238,14 @@ void VosClient::onLoginResponse(const VosLoginResponse& response) {
     case VosLoginResponse::kAborted:
       log(kLogError, "[ch%d] connection aborted", m_id);
       m_context.session().connectionState = ConnectionState::kAborted;
-      setState(kLinkAborted, detail);
+      setState(kErrorChannelKeyExpired, detail);
       return;
     case VosLoginResponse::kRefused:
     case VosLoginResponse::kTicketRefused:
-      setState(kLoginRefused, detail);
+      setState(kErrorLoginRefused, detail);
       return;
     default:
-      setState(kLoginFailed, detail);
+      setState(kErrorOpenChannelRejected, detail);
   }
 }
 
@@ -317,7 +309,7 @@ void VosClient::onKeepAlive() {
         m_isJoined ? "[ch%d] lost vos connection, diff %d ms" : "[ch%d] login vos timeout, diff %d ms", m_id,
         static_cast<int>(silenceMs));
     m_keepAliveTimer.reset();
-    setState(kLinkLost, 0);
+    setState(kErrorOpenChannelTimedOut, 0);
   } else if (silenceMs >= kQuietMs || now - m_lastPingMs >= kPingIntervalMs) {
     sendPing1();
     if (wantsVideo()) syncStreamType();

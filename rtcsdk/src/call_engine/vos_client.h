@@ -2,12 +2,13 @@
 
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <set>
 #include <string>
+#include <unordered_map>
 
 #include "call_engine/paced_answers.h"
 #include "call_engine/vos_qos.h"
+#include "common/errors.h"
 #include "common/signal.h"
 #include "network/timer.h"
 #include "network/udp_server.h"
@@ -59,7 +60,13 @@ class VosClient : public SlotOwner {
   int sendClientRoleRequest();
 
  private:
-  enum LogoutReason { kLeft = 11, kEnded = 106 };
+  enum LogoutReason { kLeft = kErrorCanceled, kEnded = kErrorOpenChannelTimedOut };
+
+  template <class M>
+  void handle(void (VosClient::*method)(const M&)) {
+    m_dispatcher.registerHandler<M>(
+        [this, method](const M& message, const SocketAddress&, uint8_t) { (this->*method)(message); });
+  }
 
   // --- Link (vos_client.cc)
   void registerHandlers();
@@ -67,6 +74,8 @@ class VosClient : public SlotOwner {
   void onDatagram(const SocketAddress& sender, Unpacker& unpacker, uint16_t service, uint16_t uri);
   int sendLogin();
   std::map<uint32_t, std::string> loginProperties() const;
+  int bitrateLimit() const;
+  int loginMode() const;
   std::string streamFlagsText() const;
   void onRepeatLogin();
   void onLoginResponse(const VosLoginResponse& response);
@@ -97,7 +106,7 @@ class VosClient : public SlotOwner {
   template <class M>
   void onVideoOfStream(const M& message);
   void onVideoAnswer(const VosVideoRexferPacket& message);
-  void requestLostAudio(const AudioLinkPacket& packet);
+  void requestLostAudio(const AudioLinkPacket& packet, uint16_t lastSeq);
   void requestWantedStream(const VideoLinkPacket& packet);
   void onAudioRexferRequest(const VosAudioRexferRequest& request);
   void onVideoRexferRequest(const VosVideoRexferRequest& request);
@@ -148,7 +157,7 @@ class VosClient : public SlotOwner {
   uint16_t m_pingSeq = 0;
   uint32_t m_streamFlags;
 
-  uint16_t m_lastAudioSeq;
+  std::unordered_map<uint32_t, uint16_t> m_lastAudioSeqs;  // of each user
   PacedAnswers m_answers;
 
   uint64_t m_lastStreamSyncMs = 0;

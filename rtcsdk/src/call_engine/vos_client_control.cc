@@ -15,15 +15,10 @@ namespace {
 constexpr uint64_t kRequestIntervalMs = 2000;
 constexpr uint32_t kRoleRequestMs = 1000;
 constexpr int kRoleRequestRepeats = 5;
-constexpr int kWarningRoleNotConfirmed = 118;
 
 }  // namespace
 
 void VosClient::registerControlHandlers() {
-  const auto handle = [this]<class M>(void (VosClient::*method)(const M&)) {
-    m_dispatcher.registerHandler<M>(
-        [this, method](const M& message, const SocketAddress&, uint8_t) { (this->*method)(message); });
-  };
   handle(&VosClient::onPeerMessage);
   handle(&VosClient::onCompatPeerMessage);
   handle(&VosClient::onStreamResendRequest);

@@ -1,16 +1,15 @@
 // The media of a link: packets out and in, and those that either side asks for again.
 
+#include "call_engine/audio_message.h"
 #include "call_engine/call_manager.h"
+#include "call_engine/seq_history.h"
 #include "call_engine/vos_client.h"
-#include "common/clock.h"
 #include "common/errors.h"
 #include "common/log.h"
 #include "context/call_context.h"
 
 namespace vocta::rtc {
 namespace {
-
-constexpr uint8_t kKeptVideoFlags = static_cast<uint8_t>(~2u);
 
 VosVideoInfo videoInfo(const VideoLinkPacket& packet) {
   VosVideoInfo info;
@@ -19,23 +18,9 @@ VosVideoInfo videoInfo(const VideoLinkPacket& packet) {
   info.packetIndex = packet.packetIndex;
   info.kindAndStream = VosVideoInfo::pack(packet.frameKind, packet.streamType);
   info.codec = packet.codec;
-  info.flags = packet.flags & kKeptVideoFlags;
+  info.flags = packet.flags & ~VideoLinkPacket::kMark;
   info.last = packet.last;
   return info;
-}
-
-template <class M>
-M audioMessage(const AudioLinkPacket& packet, const CallSession& session) {
-  M message;
-  message.cid = session.channelId;
-  message.uid = session.uid;
-  message.seq = packet.seq;
-  message.senderClock = packet.senderClock;
-  message.length = static_cast<uint16_t>(packet.payload.size() + M::kLengthOverhead);
-  message.payloadType = packet.payloadType;
-  message.timestamp = packet.timestamp;
-  message.payload = packet.payload;
-  return message;
 }
 
 template <class M>
@@ -61,10 +46,6 @@ uint32_t videoKey(uint8_t streamType, uint16_t seq) { return streamType | uint32
 }  // namespace
 
 void VosClient::registerMediaHandlers() {
-  const auto handle = [this]<class M>(void (VosClient::*method)(const M&)) {
-    m_dispatcher.registerHandler<M>(
-        [this, method](const M& message, const SocketAddress&, uint8_t) { (this->*method)(message); });
-  };
   handle(&VosClient::onAudio<VosAudioRexferPacket>);
   handle(&VosClient::onVideoOfStream<VosVideoPacketStream0>);
   handle(&VosClient::onVideoOfStream<VosVideoPacketStream1>);
@@ -160,15 +141,16 @@ void VosClient::onAudio(const M& message) {
   const uint16_t seq = packet.seq;
   m_manager.onAudioPacket(packet);
   packet.seq = seq;
-  requestLostAudio(packet);
-  m_lastAudioSeq = seq;
+  uint16_t& lastSeq = m_lastAudioSeqs.try_emplace(packet.uid, SeqHistory::kNone).first->second;
+  requestLostAudio(packet, lastSeq);
+  lastSeq = seq;
 }
 template void VosClient::onAudio(const VosAudioPacket&);
 
-void VosClient::requestLostAudio(const AudioLinkPacket& packet) {
+void VosClient::requestLostAudio(const AudioLinkPacket& packet, uint16_t lastSeq) {
   IPeerManager* peers = m_context.peerManager();
   VosAudioRexferRequest request;
-  if (!peers || !peers->collectLostAudioSeqs(packet, m_lastAudioSeq, request.seqs)) return;
+  if (!peers || !peers->collectLostAudioSeqs(packet, lastSeq, request.seqs)) return;
   request.cid = m_context.session().channelId;
   request.uid = m_context.session().uid;
   request.user = packet.uid;

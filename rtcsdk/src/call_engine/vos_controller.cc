@@ -1,7 +1,6 @@
 #include "call_engine/vos_controller.h"
 
 #include <algorithm>
-#include <cassert>
 #include <cstring>
 #include <utility>
 
@@ -21,8 +20,6 @@ constexpr int kJoinTries = 3;
 constexpr uint32_t kRetryMs = 1000;
 constexpr uint32_t kJoinTimeoutMs = 2000;
 constexpr uint64_t kSilentMs = 100;
-
-bool isMobile(int networkType) { return networkType >= kNetwork2G && networkType <= kNetwork4G; }
 
 LinkServerAddress wireAddress(const SocketAddress& server) {
   LinkServerAddress address;
@@ -180,27 +177,26 @@ void VosController::onDirectoryAnswer(const VocsResult& result) {
 }
 
 void VosController::onLinkState(const VosLoginResult& state) {
-  enum Code { kJoined = 0, kLost = 106, kFailed = 107, kAborted = 109, kRefused = 119 };
   const auto link = findLink(state.link);
   if (link == m_links.end()) return;
   switch (state.code) {
-    case kJoined:
+    case kErrorNone:
       m_refused.erase(state.link);
       m_manager.onLinkJoined(state.link->id());
       return;
-    case kFailed:
-    case kRefused:
+    case kErrorOpenChannelRejected:
+    case kErrorLoginRefused:
       log(kLogError, "[ch%d] join vos failed, err %d - %s", state.link->id(), state.serverCode,
           state.link->server().text().c_str());
       m_refused.insert(state.link);
       startRetryTimer();
       m_retryTimer->restart(kRetryMs);
       return;
-    case kAborted:
+    case kErrorChannelKeyExpired:
       // The ticket has expired. The directory gives a new one for a new channel key.
       m_servers.reportFailure(state.link->server(), VosServerList::kJoinFailed);
       return;
-    case kLost:
+    case kErrorOpenChannelTimedOut:
       retry(state.link);
       return;
   }
@@ -260,7 +256,7 @@ void VosController::onNetworkChanged(bool ipv6OnlyChanged, int oldType, int newT
     log(kLogInfo, "[ch%d] elapsed since last rx: %d", link->id(), static_cast<int>(elapsedMs));
     return elapsedMs > kSilentMs;
   });
-  const bool isOtherKind = oldType != newType && !(isMobile(oldType) && isMobile(newType));
+  const bool isOtherKind = oldType != newType && !(isCellular(oldType) && isCellular(newType));
   if (ipv6OnlyChanged || isOtherKind || isSilent) {
     dropAllLinks();
   } else if (m_context.parameters().network.channelMode()) {

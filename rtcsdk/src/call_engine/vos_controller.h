@@ -8,6 +8,7 @@
 #include "call_engine/vocs_client.h"
 #include "call_engine/vos_client.h"
 #include "call_engine/vos_server_list.h"
+#include "common/errors.h"
 #include "common/signal.h"
 #include "network/timer.h"
 #include "protocol/call_signals.h"
@@ -36,7 +37,7 @@ class VosController : public SlotOwner {
   // or of the last that refused.
   template <class Send>
   int sendToAll(Send send) {
-    int result = -3;
+    int result = -kErrorNotReady;
     bool sent = false;
     for (const auto& link : m_links) {
       const int linkResult = send(*link);

@@ -26,9 +26,7 @@ ApiCommandQueue::~ApiCommandQueue() {
   m_waiterSignal.wait(lock, [this] { return m_callers == 0; });
 }
 
-int ApiCommandQueue::post(const Packet& command) { return push(command); }
-
-int ApiCommandQueue::push(const Packet& command) {
+int ApiCommandQueue::post(const Packet& command) {
   Packer packer;
   const std::span<const uint8_t> message = command.pack(packer);
   if (message.empty()) return -kErrorInvalidArgument;
@@ -40,7 +38,7 @@ int ApiCommandQueue::call(const Packet& command, JsonValue& result, int timeoutM
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeoutMs);
   // Held from the push on: no answer can come before its waiter is known, and both have the same order.
   std::unique_lock lock(m_waiterLock);
-  const int error = push(command);
+  const int error = post(command);
   if (error == -kErrorInvalidArgument) return error;
   m_waiters.push_back(answer);
   // The answer finds nobody when the caller doesn't wait; after an error, too, the command may still run.

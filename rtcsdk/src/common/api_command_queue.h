@@ -49,8 +49,6 @@ class ApiCommandQueue {
     bool given = false;
   };
 
-  int push(const Packet& command);
-
   std::mutex m_waiterLock;
   std::condition_variable m_waiterSignal;
   // One for each call, in the order of their commands; expired when the caller has gone.

@@ -8,10 +8,10 @@
 #include <filesystem>
 #include <fstream>
 
-#include "context/fake_dns_server.h"
 #include "context/test_context.h"
 #include "network/network_engine.h"
 #include "network/network_monitor.h"
+#include "network/test_dns_server.h"
 
 namespace vocta::rtc {
 namespace {
@@ -90,11 +90,12 @@ TEST_F(CacheManagerTest, FindsValidAddressesOfTheSameNetwork) {
 
 TEST_F(CacheManagerTest, RemembersAnswersForEachWifi) {
   TestContext context;
-  FakeDnsServer server(context->networkEngine(), "1.2.3.4");
+  TestDnsServer server(context->networkEngine());
+  server.hosts = {{"host.example", {"1.2.3.4"}}};
   NetworkInfo network;
   network.type = kNetworkWifi;
   network.localIpv4 = network.gatewayIpv4 = "127.0.0.1";
-  network.nameServers = {server.address()};
+  network.nameServers = {server.text};
 
   std::vector<std::string> answer;
   const auto resolve = [&](const std::string& bssid) {
@@ -113,13 +114,13 @@ TEST_F(CacheManagerTest, RemembersAnswersForEachWifi) {
   };
   EXPECT_THAT(resolve("here"), ElementsAre("1.2.3.4"));
   EXPECT_THAT(resolve("here"), ElementsAre("1.2.3.4"));
-  EXPECT_THAT(server.questions(), ElementsAre(EVDNS_TYPE_A));
+  EXPECT_THAT(server.questions, ElementsAre("A host.example"));
   EXPECT_THAT(resolve("there"), ElementsAre("1.2.3.4"));
-  EXPECT_EQ(server.questions().size(), 2u);
+  EXPECT_EQ(server.questions.size(), 2u);
 
   network.type = kNetworkLan;
   EXPECT_THAT(resolve("here"), IsEmpty());
-  EXPECT_EQ(server.questions().size(), 2u);
+  EXPECT_EQ(server.questions.size(), 2u);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cstring>
 
+#include "common/clock.h"
 #include "common/log.h"
 #include "common/system_info.h"
 #include "context/event_notifier.h"
@@ -135,8 +136,8 @@ void CallContext::enterCall(CallState state, const JoinChannelCommand* request) 
   }
   m_state = state;
   m_reported = request != nullptr;
+  m_session.joinTimeMs = request ? request->timeMs : steadyMs();
   if (request) {
-    m_session.joinTimeMs = request->timeMs;
     m_session.channelName = request->channelName;
     m_session.info = request->info;
     m_session.uid = request->uid;

@@ -5,7 +5,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <thread>
 
 #include "context/join_channel_command.h"
 #include "context/mock_call_services.h"
@@ -137,6 +136,7 @@ TEST_F(CallContextTest, RefusesWhatDoesNotFitItsState) {
   EXPECT_EQ(call.startEchoTest(), 0);
   EXPECT_EQ(call.joinChannel(request()), -17);
   EXPECT_EQ(call.state(), CallState::kEchoTest);
+  EXPECT_GT(call.session().joinTimeMs, 0u);  // onJoinChannelSuccess counts from it
   EXPECT_EQ(set(R"({"rtc.channel_profile": 1})"), 0);
   EXPECT_EQ(call.stopEchoTest(), 0);
 

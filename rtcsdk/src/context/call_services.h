@@ -135,7 +135,7 @@ class ICallManager {
   virtual void onStreamMessage(StreamLinkPacket& packet) = 0;
   virtual void onStreamMessageResend(StreamLinkPacket& packet) = 0;
 
-  // Code 0 joined, 11 logged out, 106 lost, 107 and 119 refused, 109 aborted.
+  // `code` is 0 when the link has joined, kErrorCanceled when it logged out, else why it isn't joined.
   virtual void onLinkStateChanged(int linkId, int code) = 0;
   virtual void onLinkJoined(int linkId) = 0;
   virtual void updateRtt() = 0;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 
 #include "common/signal.h"
 #include "context/event_queue.h"

@@ -3,8 +3,6 @@
 #include <atomic>
 #include <memory>
 #include <string>
-#include <string_view>
-#include <utility>
 
 #include "common/async_task_worker.h"
 #include "common/packet.h"

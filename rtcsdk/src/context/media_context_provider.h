@@ -1,7 +1,5 @@
 #pragma once
 
-#include <mutex>
-
 #include "common/errors.h"
 
 namespace vocta::rtc {
@@ -17,9 +15,6 @@ class MediaContextProvider {
     return -kErrorNotSupported;
   }
   virtual int release(void*) { return -kErrorNotSupported; }
-
- protected:
-  std::mutex m_lock;  // for what is lent
 };
 
 }  // namespace vocta::rtc

@@ -1,7 +1,5 @@
 #include "context/parameter_item.h"
 
-#include <cmath>
-
 namespace vocta::rtc {
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include <cassert>
 
+#include "common/loop_waker.h"
 #include "common/system_info.h"
 #include "context/cache_manager.h"
 #include "context/call_context.h"
@@ -15,7 +16,6 @@
 namespace vocta::rtc {
 namespace {
 
-constexpr int kEventPriorities = 4;
 // Reserved for this question: it has IPv4 addresses alone, so what an IPv6-only network answers holds its
 // prefix.
 constexpr const char* kNat64Host = "ipv4only.arpa";
@@ -32,7 +32,7 @@ RtcContext::RtcContext(IRtcEngineEx* engine, const RtcEngineContextEx& settings,
       m_eventNotifier(std::make_unique<EventNotifier>(*this, settings.eventHandler, settings.isExHandler)),
       m_parameterRegistry(std::make_unique<ParameterRegistry>(*m_eventNotifier)) {
   if (!hasEventLoop()) return;
-  m_networkEngine->initPriorities(kEventPriorities);
+  m_networkEngine->initPriorities(static_cast<int>(EventPriority::kCount));
   m_dnsResolver = std::make_unique<DnsResolver>();
 
   NetworkMonitor::Environment environment;

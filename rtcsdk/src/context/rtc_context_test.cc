@@ -5,13 +5,14 @@
 #include <thread>
 
 #include "context/call_context.h"
-#include "context/fake_dns_server.h"
 #include "context/test_context.h"
 #include "network/network_monitor.h"
+#include "network/test_dns_server.h"
 
 namespace vocta::rtc {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 
 TEST(RtcContextTest, OneTaskContextForEachId) {
@@ -38,10 +39,10 @@ TEST(RtcContextTest, OneTaskContextForEachId) {
 
 TEST(RtcContextTest, LooksUpTheAddressesThatTheNetworkCanUse) {
   TestContext context;
-  FakeDnsServer server(context->networkEngine(), "1.2.3.4");
+  TestDnsServer server(context->networkEngine());
   NetworkInfo network;
   network.type = kNetworkWifi;
-  network.nameServers = {server.address()};
+  network.nameServers = {server.text};
   network.localIpv4 = network.gatewayIpv4 = "10.0.0.1";
   const auto lookUp = [&] {
     context->networkMonitor().update(network);
@@ -51,11 +52,11 @@ TEST(RtcContextTest, LooksUpTheAddressesThatTheNetworkCanUse) {
     context->networkEngine().run();
   };
   lookUp();
-  EXPECT_EQ(server.questions().back(), EVDNS_TYPE_A);
+  EXPECT_THAT(server.questions, ElementsAre("A host.example"));
   network.gatewayIpv4.clear();
   network.localIpv6 = "2001:db8::1";
   lookUp();
-  EXPECT_EQ(server.questions().back(), EVDNS_TYPE_AAAA);
+  EXPECT_THAT(server.questions, Contains("AAAA host.example"));
 }
 
 // Applications ask for video profiles while the engine thread changes the media engine's.

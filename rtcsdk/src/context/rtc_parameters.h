@@ -41,8 +41,8 @@ struct NetworkParameters {
 
   IntParameter connectionLostPeriod{registry, "rtc.connection_lost_period", 10000};  // ms
   IntParameter peerOfflinePeriod{registry, "rtc.peer.offline_period", 20000};        // ms, 0 or less: never
-  IntParameter channelMode{registry, "rtc.channel_mode",
-                           0};  // 2 allows two media-server links, 3 a direct one
+  // 2 allows two media-server links, 3 a direct one.
+  IntParameter channelMode{registry, "rtc.channel_mode", 0};
   PortParameter vocsPort{registry, "rtc.vocs_port", 0};
   PortParameter vosPort{registry, "rtc.vos_port", 4001};
   ObservableBoolParameter lastmileTest{registry, "rtc.lastmile_test", false};

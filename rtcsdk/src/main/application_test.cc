@@ -23,6 +23,7 @@ TEST(ApplicationTest, TalksToTheEngine) {
     std::promise<int> result;
   } handler;
   RtcEnginePtr engine(createVoctaRtcEngine());
+  EXPECT_EQ(registerVoctaPacketObserver(nullptr, nullptr), -2);
   EXPECT_EQ(registerVoctaPacketObserver(engine.get(), nullptr), -7);
   EXPECT_EQ(getParameterAccessor(*engine), nullptr);
   ASSERT_EQ(engine->initialize({.eventHandler = &handler, .appId = "0123456789abcdef"}), 0);

@@ -39,5 +39,5 @@ const char* getVoctaRtcEngineVersion(int* build) { return getSdkVersion(build); 
 const char* getVoctaRtcEngineErrorDescription(int code) { return getErrorDescription(code); }
 
 int registerVoctaPacketObserver(IRtcEngine* engine, IPacketObserver* observer) {
-  return engine->registerPacketObserver(observer);
+  return engine ? engine->registerPacketObserver(observer) : -kErrorInvalidArgument;
 }

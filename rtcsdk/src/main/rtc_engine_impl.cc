@@ -15,6 +15,7 @@
 #include "context/event_notifier.h"
 #include "context/file_path.h"
 #include "context/string_holder.h"
+#include "network/http_client.h"
 #include "network/network_engine.h"
 #include "plugin_manager/symbol_loader.h"
 
@@ -49,21 +50,6 @@ bool isChannelName(std::string_view name) {
   return !name.empty() && name.size() <= kMaxChannelNameLength && std::ranges::all_of(name, [&](char c) {
     return isAsciiAlphanumeric(c) || kOthers.find(c) != kOthers.npos;
   });
-}
-
-// As the value of a query's parameter.
-std::string encodeForUrl(std::string_view text) {
-  std::string encoded;
-  for (const char c : text) {
-    if (isAsciiAlphanumeric(c) || c == '-' || c == '.' || c == '_' || c == '~') {
-      encoded += c;
-    } else {
-      char escape[4];
-      std::snprintf(escape, sizeof escape, "%%%02X", static_cast<uint8_t>(c));
-      encoded += escape;
-    }
-  }
-  return encoded;
 }
 
 std::mutex g_logUsersLock;
@@ -473,8 +459,8 @@ int RtcEngine::makeQualityReportUrl(const char* channel, uint32_t listenerUid, u
   }
   std::string text = "http://" + m_qualityReportHost + "/pelko/public/report?";
   if (speakerUid) text += "speaker=" + std::to_string(speakerUid) + "&";
-  text += "listener=" + std::to_string(listenerUid) + "&venderID=" + encodeForUrl(m_context->appId()) +
-          "&channelName=" + encodeForUrl(channel);
+  text += "listener=" + std::to_string(listenerUid) + "&venderID=" + urlEncode(m_context->appId()) +
+          "&channelName=" + urlEncode(channel);
   if (format == kHtmlReport) text += "&needHtml=1";
   url = StringHolder::make(std::move(text));
   return 0;

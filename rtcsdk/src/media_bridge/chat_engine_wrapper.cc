@@ -16,10 +16,7 @@ namespace {
 
 constexpr uint32_t kCallTimerMs = 2000;
 constexpr size_t kMaxTasks = 1000;
-constexpr const char* kParameterPrefix = "che.";
 constexpr int kVideoNotReady = -19;
-
-enum EngineEvent { kEngineLoaded = 1002, kCallStarted = 1006 };
 
 // Of the quality report.
 enum CounterSlot : size_t { kAudioStallSlot = 2, kFramesSlot = 22, kInterleavesSlot = 23 };
@@ -65,7 +62,7 @@ ChatEngineWrapper::ChatEngineWrapper(CallContext& context)
   if (load()) {
     engine.eventNotifier().onError(kErrorLoadMediaEngine, "load chat engine error");
   } else {
-    engine.eventNotifier().onMediaEngineEvent(kEngineLoaded, "load chat engine success");
+    engine.eventNotifier().onMediaEngineEvent(kEventMediaEngineLoadSuccess, "load chat engine success");
   }
 }
 
@@ -191,7 +188,7 @@ int ChatEngineWrapper::startCall() {
       log(kLogDebug, "packet encryption is ON");
       startWorker(m_audioWorker, "RtcAudioThread");
     }
-    notifier.onMediaEngineEvent(kCallStarted, "start call success");
+    notifier.onMediaEngineEvent(kEventMediaEngineStartCallSuccess, "start call success");
     m_callTimer =
         m_context.engineContext().networkEngine().createTimer([this] { onCallTimer(); }, kCallTimerMs, true);
     if (m_videoEngine && m_context.parameters().video.enabled()) result = startLocalVideo();
@@ -376,7 +373,8 @@ int ChatEngineWrapper::setParameter(const char* key, const JsonValue& value) {
   }
   // Kept for when there is video, or for the next media engine.
   if (result == kVideoNotReady || (!result && isRetained(key))) return -kErrorNotCompleted;
-  return result;
+  // A file that begins to play answers its length.
+  return std::min(result, 0);
 }
 
 int ChatEngineWrapper::getParameter(const char* key, const char* arguments, JsonValue& value) {

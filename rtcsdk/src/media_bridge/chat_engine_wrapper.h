@@ -151,6 +151,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   void onDeviceStateChange(const char* deviceId, int deviceType, int state) override;
   void onVideoDeviceStateChange(const char* deviceId, int deviceType, int state) override;
 
+  static constexpr const char* kParameterPrefix = "che.";
   static constexpr int kNoVideoCodec = 99;
   static constexpr int kEvpCodec = 6;
   static constexpr int kUnknownMode = -1;

@@ -200,13 +200,12 @@ int ChatEngineWrapper::onAudioPacket(AudioLinkPacket& packet) {
 
 int ChatEngineWrapper::onVideoPacket(VideoLinkPacket& packet) {
   constexpr uint8_t kEvpClass = 3;
-  constexpr uint8_t kMarkFlag = 2;
   if (!m_videoEngine) return 0;
   // Who receives evp answers in evp.
   if (!packet.last && packet.codec == kEvpClass && m_videoCodec != kEvpCodec) {
     if (!m_videoEngine->setCodec(kEvpCodec)) m_videoCodec = kEvpCodec;
   }
-  packet.flags &= static_cast<uint8_t>(~kMarkFlag);
+  packet.flags &= static_cast<uint8_t>(~VideoLinkPacket::kMark);
   if (!m_videoWorker) {
     playVideo(packet);
     return 0;

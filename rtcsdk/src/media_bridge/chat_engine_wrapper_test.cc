@@ -216,6 +216,10 @@ TEST_F(ChatEngineWrapperTest, ParametersReachTheEngineByTheirType) {
     EXPECT_EQ(bridge().setParameter("che.key", JsonValue(each.value)), each.result) << each.value;
     EXPECT_EQ(told, each.told ? std::vector<std::string>{each.told} : std::vector<std::string>());
   }
+  // The length of a file that begins to play is no error.
+  EXPECT_CALL(engine, setStringParameter(_, _)).WillOnce(Return(9951));
+  EXPECT_EQ(bridge().setParameter("che.audio.start_file_as_playout", JsonValue("\"song.wav\"")), 0);
+
   // What needs video waits for it.
   set(R"({"che.video.early": 5})");
   told.clear();

@@ -13,10 +13,6 @@
 namespace vocta::rtc {
 namespace {
 
-constexpr int kErrorCameraPermission = 1501;
-
-enum EngineEvent { kCameraStarted = 1005, kVideoStopped = 1007 };
-
 struct VideoCodec {
   std::string_view name;
   int type;
@@ -35,7 +31,7 @@ int ChatEngineWrapper::initVideo() {
   m_videoEngine->setListener(this);
   m_videoSequence = 0;
   applyVideoProfile();
-  m_context.engineContext().parameterRegistry().replay("che.");
+  m_context.engineContext().parameterRegistry().replay(kParameterPrefix);
   return 0;
 }
 
@@ -97,7 +93,7 @@ int ChatEngineWrapper::beginCapture() {
   applyVideoProfile();
   const int result = m_videoEngine->startCapture();
   if (!result) {
-    if (m_videoEngine->isCapturing()) notifier.onMediaEngineEvent(kCameraStarted, "start camera success");
+    if (m_videoEngine->isCapturing()) notifier.onMediaEngineEvent(kEventCameraReady, "start camera success");
     return 0;
   }
   log(kLogError, "[che] Unable to start capture video, res=%d", result);
@@ -111,17 +107,16 @@ int ChatEngineWrapper::beginCapture() {
 
 int ChatEngineWrapper::stopVideo() {
   if (!m_chatEngine) return -kErrorNotInitialized;
+  const bool wasRunning =
+      m_videoEngine && (m_videoEngine->isCapturing() || m_videoEngine->isRemoteRendering());
   if (m_videoEngine) {
-    const bool wasRunning = m_videoEngine->isCapturing() || m_videoEngine->isRemoteRendering();
     m_videoEngine->stopCapture();
     m_videoEngine->stopLocalRender();
     m_chatEngine->setBoolParameter("che.video.peer.stop_all_renders", true);
-    stopWorker(m_videoWorker, m_videoQueue);
-    if (wasRunning) {
-      m_context.engineContext().eventNotifier().onMediaEngineEvent(kVideoStopped, "video disabled");
-    }
-  } else {
-    stopWorker(m_videoWorker, m_videoQueue);
+  }
+  stopWorker(m_videoWorker, m_videoQueue);
+  if (wasRunning) {
+    m_context.engineContext().eventNotifier().onMediaEngineEvent(kEventVideoStopped, "video disabled");
   }
   m_videoCodec = kNoVideoCodec;
   return 0;

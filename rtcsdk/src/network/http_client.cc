@@ -5,6 +5,7 @@
 #include <event2/http.h>
 #include <strings.h>
 
+#include <cstdlib>
 #include <utility>
 
 #include "common/log.h"
@@ -43,6 +44,12 @@ std::string withoutBrackets(std::string host) {
 }
 
 }  // namespace
+
+std::string urlEncode(const std::string& text) {
+  const std::unique_ptr<char, void (*)(void*)> encoded(
+      evhttp_uriencode(text.data(), static_cast<ev_ssize_t>(text.size()), 0), std::free);
+  return encoded ? encoded.get() : "";
+}
 
 // A connection with its only request. The library must not see it freed inside its own callbacks, so the
 // client leaves it to the engine to delete, and `client` is null from then on.

@@ -13,6 +13,9 @@ namespace vocta::rtc {
 
 class NetworkEngine;
 
+// As a part of a URL: escapes all but letters, digits and -._~
+std::string urlEncode(const std::string& text);
+
 // One HTTP GET at a time, without TLS. Redirects 301 and 302 are followed.
 class HttpClient {
  public:

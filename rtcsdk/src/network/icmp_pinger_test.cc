@@ -4,8 +4,6 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
-#include <cstring>
-
 #include "network/test_loop.h"
 
 namespace vocta::rtc {

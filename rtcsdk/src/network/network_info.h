@@ -20,6 +20,7 @@ enum NetworkType : int32_t {
 };
 
 const char* networkTypeName(int32_t type);
+inline bool isCellular(int32_t type) { return type >= kNetwork2G && type <= kNetwork4G; }
 
 // The host's network. Applications may supply their own description, so `type` may hold any value.
 struct NetworkInfo {

@@ -3,8 +3,6 @@
 #include <event2/buffer.h>
 #include <event2/bufferevent.h>
 
-#include <utility>
-
 #include "common/clock.h"
 #include "common/log.h"
 

@@ -6,6 +6,8 @@
 #include <cstring>
 #include <memory>
 
+#include "platform/host.h"
+
 namespace vocta::rtc {
 
 std::unique_ptr<VoctaReachability> VoctaReachability::reachabilityWithHostName(const std::string& host) {

@@ -6,7 +6,6 @@
 
 #include "common/socket_address.h"
 #include "network/event_ptr.h"
-#include "platform/host.h"
 
 namespace vocta::rtc {
 

@@ -124,7 +124,7 @@ void PeerManager::onStreamSync(const VosStreamSync& sync) {
 
 bool PeerManager::collectLostAudioSeqs(const AudioLinkPacket& packet, uint16_t lastSequence,
                                        std::set<uint16_t>& lost) {
-  const RemotePeer* peer = m_context.parameters().session.resend() ? findPeer(packet.uid) : nullptr;
+  RemotePeer* peer = m_context.parameters().session.resend() ? findPeer(packet.uid) : nullptr;
   if (!peer) return false;
   const std::vector<uint16_t> missing = peer->detectAudioLoss(packet, lastSequence);
   lost.insert(missing.begin(), missing.end());

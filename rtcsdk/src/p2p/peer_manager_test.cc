@@ -273,13 +273,20 @@ TEST_F(PeerManagerTest, NamesLostVoicePackets) {
   join();
   hearAudio(10);
   hearAudio(12);
-  std::set<uint16_t> lost;
-  const AudioLinkPacket packet = from<AudioLinkPacket>(kPeer, 14);
-  EXPECT_TRUE(peers->collectLostAudioSeqs(packet, 10, lost));
-  EXPECT_THAT(lost, ElementsAre(11, 13));
-  EXPECT_FALSE(peers->collectLostAudioSeqs(from<AudioLinkPacket>(kPeer + 1, 14), 10, lost));
+  const auto lostBefore = [this](uint16_t seq, uint32_t uid = kPeer) {
+    std::set<uint16_t> lost;
+    EXPECT_EQ(peers->collectLostAudioSeqs(from<AudioLinkPacket>(uid, seq), 10, lost), !lost.empty());
+    return lost;
+  };
+  EXPECT_THAT(lostBefore(14), ElementsAre(11, 13));
+  EXPECT_THAT(lostBefore(14, kPeer + 1), IsEmpty());
+  // They may be on their way now.
+  EXPECT_THAT(lostBefore(15), ElementsAre(14));
+  run(100);
+  EXPECT_THAT(lostBefore(14), ElementsAre(11, 13));
+  run(100);
   call().parameters().session.resend.set(false);
-  EXPECT_FALSE(peers->collectLostAudioSeqs(packet, 10, lost));
+  EXPECT_THAT(lostBefore(14), IsEmpty());
 }
 
 TEST_F(PeerManagerTest, AsksAgainForMissingMessages) {

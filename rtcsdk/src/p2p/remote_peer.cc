@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "common/clock.h"
 #include "common/log.h"
 #include "context/call_context.h"
 #include "protocol/vos_messages.h"
@@ -11,6 +10,11 @@ namespace vocta::rtc {
 
 RemotePeer::RemotePeer(CallContext& context, uint32_t uid) : m_context(context), m_uid(uid) {
   requestedStreamType = isLive() ? IPeerManager::kNoStreamRequested : 0;
+}
+
+uint16_t RemotePeer::requestIntervalMs() const {
+  constexpr int kMinIntervalMs = 100;
+  return static_cast<uint16_t>(std::max(kMinIntervalMs, 3 * delayMs));
 }
 
 bool RemotePeer::isLive() const {
@@ -28,11 +32,20 @@ int RemotePeer::onAudioPacket(const AudioLinkPacket& packet) {
   return 0;
 }
 
+// A late packet opens the gap behind it once more. Asking for all of it each time would multiply the traffic
+// of a network that is in trouble already.
+std::vector<uint16_t> RemotePeer::detectAudioLoss(const AudioLinkPacket& packet, uint16_t lastSeq) {
+  std::vector<uint16_t> missing = m_audioHistory.detectLoss(packet.linkId, lastSeq, packet.seq);
+  if (missing.empty()) return missing;
+  m_audioRequests.houseKeep(packet.receiveTimeMs - requestIntervalMs(), true);
+  std::erase_if(missing, [&](uint16_t seq) { return m_audioRequests.insert(seq, packet.receiveTimeMs); });
+  return missing;
+}
+
 int RemotePeer::onVideoPacket(const VideoLinkPacket& packet) {
-  constexpr uint8_t kMarkFlag = 2;
   lastActivityMs = packet.receiveTimeMs;
   switchVideoStream(packet.streamType);
-  state[kVideoMark] = packet.flags & kMarkFlag;
+  state[kVideoMark] = packet.flags & VideoLinkPacket::kMark;
   if (state[kLocalVideoMuted]) return 1;
   if (isLive()) {
     if (!m_videoStream) m_videoStream = std::make_unique<VideoStream>(m_context, packet.streamType, m_uid);
@@ -105,14 +118,12 @@ void RemotePeer::onStreamSync(uint16_t streamId, uint32_t lastSeq) {
 }
 
 void RemotePeer::sendStreamResendRequests(uint64_t nowMs) {
-  constexpr int kMinIntervalMs = 100;
   ICallManager* call = m_context.callManager();
   if (!call) return;
   for (auto& [streamId, stream] : m_dataStreams) {
     if (stream.screener.filterNextBroken(nowMs)) continue;
     VosStreamResendRequest request;
-    request.seqs =
-        stream.screener.getResendSeqList(nowMs, static_cast<uint16_t>(std::max(kMinIntervalMs, 3 * delayMs)));
+    request.seqs = stream.screener.getResendSeqList(nowMs, requestIntervalMs());
     if (request.seqs.empty()) continue;
     request.cid = m_context.session().channelId;
     request.uid = m_context.session().uid;

@@ -3,8 +3,8 @@
 #include <bitset>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <unordered_map>
+#include <vector>
 
 #include "call_engine/seq_history.h"
 #include "call_engine/stream_message_screener.h"
@@ -48,9 +48,8 @@ class RemotePeer {
   // In live broadcasting: begins anew with the user's video.
   void resetVideoStream();
   void setVideoStreamDelay(int baseMs);
-  std::vector<uint16_t> detectAudioLoss(const AudioLinkPacket& packet, uint16_t lastSeq) const {
-    return m_audioHistory.detectLoss(packet.linkId, lastSeq, packet.seq);
-  }
+  // Which packets to ask for, when this one came after `lastSeq`.
+  std::vector<uint16_t> detectAudioLoss(const AudioLinkPacket& packet, uint16_t lastSeq);
 
   // Answers whether the bit was another before.
   bool setState(PeerStateBit bit, bool value) {
@@ -79,12 +78,15 @@ class RemotePeer {
   };
 
   bool isLive() const;
+  // Before something lost is asked for again.
+  uint16_t requestIntervalMs() const;
   void switchVideoStream(int type);
   int screen(const StreamLinkPacket& packet, bool isResent);
 
   CallContext& m_context;
   const uint32_t m_uid;
   SeqHistory m_audioHistory;
+  SeqHistory m_audioRequests;  // that may still be answered
   SeqHistory m_videoHistory;
   SeqHistory m_messageHistory;
   std::unique_ptr<VideoStream> m_videoStream;  // in live broadcasting, in place of the video history

@@ -29,7 +29,7 @@ struct VosLoginResult {
   const VosClient* link;
   uint32_t loginCount;  // successful logins of this link, this one included
   uint32_t elapsedMs;   // since the login began
-  int32_t code;         // 0 joined, 106 lost, 107, 109 or 119 refused
+  int32_t code;         // 0 joined, or why it isn't: an ErrorCode
   int32_t serverCode;
 };
 
@@ -100,10 +100,10 @@ struct CallSignals {
   Signal<uint32_t, uint64_t, const std::map<AddressEntry, AddressEntry>&, const std::vector<AddressEntry>&>
       p2pJoinIce;
   Signal<uint32_t, uint64_t, uint64_t> p2pStartStun;  // uid, open time, join time
-  // uid, open, join and check start times, the peer's address
+  // uid, open, join and check start times, the peer's address.
   Signal<uint32_t, uint64_t, uint64_t, uint64_t, const std::string&> p2pStunSucceeded;
-  Signal<uint32_t, uint64_t, uint64_t, uint64_t, uint64_t>
-      p2pSendDataBeginning;  // as above, then the first data's time
+  // As above, then the first data's time in place of the address.
+  Signal<uint32_t, uint64_t, uint64_t, uint64_t, uint64_t> p2pSendDataBeginning;
   Signal<int> p2pSwitch;
   Signal<const P2pStunStat&> p2pStunStat;
   Signal<QueueStats&> collectCommandStats;   // receivers add theirs

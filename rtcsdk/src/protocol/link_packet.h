@@ -30,6 +30,7 @@ struct AudioLinkPacket : LinkPacket {
 };
 
 struct VideoLinkPacket : LinkPacket {
+  enum Flag : uint8_t { kMark = 2, kHardwareEncoder = 4 };
   enum ReceiveFlag : uint8_t { kResent = 1, kRequestTimeKnown = 4 };
 
   uint32_t frameTimestamp = 0;

@@ -180,6 +180,25 @@ TEST_F(LastmileTesterTest, SaysNothingOfASilentServer) {
   EXPECT_THAT(eventsWithin(6000), IsEmpty());
 }
 
+TEST_F(LastmileTesterTest, ComesBackWithTheNetwork) {
+  updateNetwork(kNetworkDisconnected);
+  set(R"({"rtc.lastmile_test": true})");
+  EXPECT_THAT(eventsWithin(2000), ElementsAre("lastmile 6"));
+  updateNetwork(kNetworkWifi);
+  eventsWithin(4000);
+  EXPECT_THAT(eventsWithin(2000), ElementsAre("lastmile 1"));
+
+  // The server has no IPv6 address.
+  NetworkInfo ipv6Only;
+  ipv6Only.type = kNetworkWifi;
+  ipv6Only.localIpv6 = "2001:db8::2";
+  context->networkMonitor().update(ipv6Only);
+  EXPECT_THAT(eventsWithin(2000), ElementsAre("lastmile 6"));
+  updateNetwork(kNetworkWifi);
+  eventsWithin(4000);
+  EXPECT_THAT(eventsWithin(2000), ElementsAre("lastmile 1"));
+}
+
 // Several directory servers answer, each with a relay of its choice.
 TEST_F(LastmileTesterTest, MovesToAnotherServerWithoutLoss) {
   set(R"({"rtc.lastmile_test": true})");

@@ -1,6 +1,5 @@
 #include "web_services/recording_service_client.h"
 
-#include <event2/http.h>
 #include <openssl/pem.h>
 #include <openssl/rsa.h>
 
@@ -32,12 +31,6 @@ struct Free {
 };
 using KeyPtr = std::unique_ptr<EVP_PKEY, Free<EVP_PKEY_free>>;
 using KeyContextPtr = std::unique_ptr<EVP_PKEY_CTX, Free<EVP_PKEY_CTX_free>>;
-
-std::string urlEncode(const std::string& text) {
-  const std::unique_ptr<char, Free<std::free>> encoded(
-      evhttp_uriencode(text.data(), static_cast<ev_ssize_t>(text.size()), 0));
-  return encoded ? encoded.get() : "";
-}
 
 // The cache resolves nothing on networks without a key, such as wired ones.
 std::unique_ptr<DnsLookup> resolve(RtcContext& engine, const void* owner, const std::string& host,

@@ -9,10 +9,10 @@
 #include <filesystem>
 
 #include "context/call_context.h"
-#include "context/fake_dns_server.h"
 #include "context/join_channel_command.h"
 #include "context/test_context.h"
 #include "network/network_monitor.h"
+#include "network/test_dns_server.h"
 #include "network/test_loop.h"
 #include "web_services/split_string.h"
 
@@ -189,11 +189,12 @@ class RecordingServerNameTest : public RecordingServiceClientTest,
                                 public testing::WithParamInterface<int32_t> {};
 
 TEST_P(RecordingServerNameTest, IsResolvedOnEachNetwork) {
-  FakeDnsServer dns(context->networkEngine(), "127.0.0.1");
+  TestDnsServer dns(context->networkEngine());
+  dns.hosts = {{"recorder.test", {"127.0.0.1"}}};
   NetworkInfo network;
   network.type = GetParam();
   network.bssid = "02:00:00:00:00:01";
-  network.nameServers = {dns.address()};
+  network.nameServers = {dns.text};
   context->networkMonitor().update(network);
   join();
   answerDiscovery("recorder.test:" + std::to_string(address.port()));

@@ -64,12 +64,12 @@ inline constexpr Setting<bool> kTovuApp{"tovu_app"};
 inline constexpr Setting<int> kMagicId{"magicId"};
 inline constexpr Setting<int> kCpuPower{"cpuPower"};
 inline constexpr Setting<bool> kUseOpensl{"useOpensl"};
+inline constexpr Setting<bool> kUseAudioExternalDevice{"useAudioExternalDevice"};
 inline constexpr Setting<int> kAudioSampleRate{"audioSampleRate"};
 inline constexpr Setting<int> kRecordingDevice{"recordingDevice", 7};
 inline constexpr Setting<int> kAudioMode{"audioMode", 3};
-inline constexpr Setting<bool> kUseAudioExternalDevice{"useAudioExternalDevice"};
 
-// Those three as the application gave them: modes change them and bring them back.
+// The last three as the application gave them: modes change them and bring them back.
 inline constexpr Setting<int> kOriginalAudioSampleRate{"originalAudioSampleRate"};
 inline constexpr Setting<int> kOriginalRecordingDevice{"originalRecordingDevice", 7};
 inline constexpr Setting<int> kOriginalAudioMode{"originalAudioMode", 3};

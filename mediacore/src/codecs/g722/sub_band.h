@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <cstdint>
 
 // What G.722's encoder and decoder share: a quadrature mirror filter makes two bands of 8 kHz, and in each of
 // them a predictor leaves a difference to be coded, whose step size follows the signal.

@@ -6,12 +6,9 @@
 #include <memory>
 #include <new>
 
-namespace {
+#include "codecs/codec_handle.h"
 
-template <auto kDestroy>
-struct Destroy {
-  void operator()(auto* codec) const { kDestroy(codec); }
-};
+namespace {
 
 constexpr int kFullRate = 48000;
 constexpr int kLongestFrame = 2880;  // 60 ms
@@ -21,12 +18,12 @@ constexpr int16_t kComfortNoise = 2;
 }  // namespace
 
 struct OpusEncInst {
-  std::unique_ptr<OpusEncoder, Destroy<opus_encoder_destroy>> encoder;
+  CodecHandle<OpusEncoder, opus_encoder_destroy> encoder;
   bool dtx_sent = false;  // the previous payload was one byte long
 };
 
 struct OpusDecInst {
-  std::unique_ptr<OpusDecoder, Destroy<opus_decoder_destroy>> decoder;
+  CodecHandle<OpusDecoder, opus_decoder_destroy> decoder;
   int sample_rate = 0;
   int channels = 0;
   int last_frame_samples = 960;  // what one concealed frame takes

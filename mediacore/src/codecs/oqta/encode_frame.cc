@@ -144,6 +144,28 @@ void TrackChannel(EncoderState& encoder, int payload_bytes) {
   encoder.bytes_in_payload = payload_bytes;
 }
 
+// Ends the frame, and with its last one the packet.
+int EndFrame(EncoderState& encoder, const RedundantPayload& redundant, uint8_t* payload, int* bytes) {
+  RangeCoder& coder = encoder.range_encoder;
+  int result = 0;
+  int payload_bytes = 0;
+  ++encoder.frames_in_payload;
+  if (encoder.frames_in_payload * kFrameMs < encoder.packet_ms) {
+    *bytes = 0;
+    OQTA_range_encoder(coder, kMoreFrames, OQTA_FrameTermination_CDF);
+    OQTA_range_coder_get_length(coder, &payload_bytes);
+  } else {
+    result = WritePacket(encoder, redundant, payload, bytes);
+    payload_bytes = *bytes;
+  }
+  if (coder.error) {
+    encoder.frames_in_payload = 0;
+    result = kEncoderInternalError;
+  }
+  TrackChannel(encoder, payload_bytes);
+  return result;
+}
+
 }  // namespace
 
 void OQTA_analyse_frame(EncoderState& encoder, FrameControl& control, PitchResidual& residual) {
@@ -206,27 +228,11 @@ int OQTA_encode_frame_FIX(EncoderState& encoder, uint8_t* payload, int* bytes, b
   encoder.previous_lag = control.pitch_lags[kSubframes - 1];
   encoder.first_frame_after_reset = false;
 
-  int result = 0;
-  int payload_bytes = 0;
-  ++encoder.frames_in_payload;
-  if (encoder.frames_in_payload * kFrameMs < encoder.packet_ms) {
-    *bytes = 0;
-    OQTA_range_encoder(coder, kMoreFrames, OQTA_FrameTermination_CDF);
-    OQTA_range_coder_get_length(coder, &payload_bytes);
-  } else {
-    result = WritePacket(encoder, redundant, payload, bytes);
-    payload_bytes = *bytes;
-  }
-  if (coder.error) {
-    encoder.frames_in_payload = 0;
-    result = kEncoderInternalError;
-  }
-  TrackChannel(encoder, payload_bytes);
   if (encoder.speech_activity_Q8 >= 180) {
     int& active_ms = encoder.bandwidth_detector.active_speech_ms;
     active_ms = saturate32(int64_t{active_ms} + kFrameMs);
   }
-  return result;
+  return EndFrame(encoder, redundant, payload, bytes);
 }
 
 }  // namespace oqta

@@ -3,7 +3,6 @@
 #include "codecs/oqta/encoder.h"
 #include "codecs/oqta/fixed_point.h"
 #include "codecs/oqta/numeric.h"
-#include "codecs/oqta/tables.h"
 
 namespace oqta {
 namespace {

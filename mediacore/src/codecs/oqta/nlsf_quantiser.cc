@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 
 #include "codecs/oqta/fixed_point.h"
 #include "codecs/oqta/lpc.h"
@@ -82,6 +83,29 @@ int KeepPromising(std::span<const int32_t> costs, int survivors) {
   return kept;
 }
 
+// Of complete paths with their costs, the one that is cheapest together with its change since the previous
+// frame.
+size_t FindSteadiest(std::span<const Path> paths, std::span<const int32_t> costs,
+                     std::span<const int32_t> nlsf_Q15, const Weights& weights, const NlsfSearch& search) {
+  Vector previous{};
+  std::transform(search.previous_nlsf_Q15.begin(), search.previous_nlsf_Q15.end(), previous.begin(),
+                 saturate16);
+  int64_t lowest = std::numeric_limits<int64_t>::max();
+  size_t steadiest = 0;
+  for (size_t i = 0; i < paths.size(); ++i) {
+    Vector coded{};
+    for (size_t j = 0; j < nlsf_Q15.size(); ++j)
+      coded[j] = static_cast<int16_t>(nlsf_Q15[j] - paths[i].remainder_Q15[j]);
+    const int64_t change = WeightedError(coded, previous, weights);
+    const int64_t cost = costs[i] + ((change * search.fluctuation_weight_Q16) >> 16);
+    if (cost < lowest) {
+      lowest = cost;
+      steadiest = i;
+    }
+  }
+  return steadiest;
+}
+
 }  // namespace
 
 void OQTA_NLSF_MSVQ_encode_FIX(std::span<int> indices, std::span<int32_t> nlsf_Q15,
@@ -117,29 +141,14 @@ void OQTA_NLSF_MSVQ_encode_FIX(std::span<int> indices, std::span<int32_t> nlsf_Q
     }
     std::swap(paths, extended);
     path_count = kept;
-    if (s + 1 < codebook.stages.size() || search.fluctuation_weight_Q16 == 0) continue;
-
-    // The costs are still those of the sorted paths.
-    Vector previous{};
-    std::transform(search.previous_nlsf_Q15.begin(), search.previous_nlsf_Q15.end(), previous.begin(),
-                   saturate16);
-    int64_t lowest = 0;
-    int chosen = 0;
-    for (int i = 0; i < path_count; ++i) {
-      Vector coded{};
-      for (int j = 0; j < order; ++j)
-        coded[j] = static_cast<int16_t>(nlsf_Q15[j] - paths[i].remainder_Q15[j]);
-      const int64_t change = WeightedError(coded, previous, weights);
-      const int64_t cost = costs[i] + ((change * search.fluctuation_weight_Q16) >> 16);
-      if (i == 0 || cost < lowest) {
-        lowest = cost;
-        chosen = i;
-      }
-    }
-    std::swap(paths[0], paths[chosen]);
   }
 
-  std::copy_n(paths[0].indices.begin(), codebook.stages.size(), indices.begin());
+  // The last stage's costs are sorted as the paths are.
+  const size_t chosen = search.fluctuation_weight_Q16 == 0
+                            ? 0
+                            : FindSteadiest({paths.data(), static_cast<size_t>(path_count)}, storage,
+                                            nlsf_Q15, weights, search);
+  std::copy_n(paths[chosen].indices.begin(), codebook.stages.size(), indices.begin());
   OQTA_NLSF_MSVQ_decode(nlsf_Q15, codebook, indices);
 }
 

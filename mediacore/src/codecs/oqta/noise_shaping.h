@@ -1,8 +1,6 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
-#include <span>
 
 #include "codecs/oqta/encoder.h"
 #include "codecs/oqta/fixed_point.h"

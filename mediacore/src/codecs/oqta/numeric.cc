@@ -1,9 +1,12 @@
 #include "codecs/oqta/numeric.h"
 
+#include <algorithm>
 #include <array>
+#include <bit>
 #include <cassert>
 #include <cstdlib>
 
+#include "codecs/oqta/fixed_point.h"
 #include "codecs/oqta/limits.h"
 #include "codecs/oqta/tables.h"
 

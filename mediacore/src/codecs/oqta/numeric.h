@@ -3,8 +3,6 @@
 #include <cstdint>
 #include <span>
 
-#include "codecs/oqta/fixed_point.h"
-
 // Logarithms, energies, correlations and recursions that the encoder and the decoder share.
 namespace oqta {
 

@@ -135,28 +135,25 @@ struct Stage2 {
   int32_t correlation_Q17 = 0;
 };
 
-// Each subframe against the lags around the candidates, at 8 kHz, joined along the contours.
-Stage2 SearchStage2(std::span<const int16_t> signal_8khz, const PitchSearch& search,
-                    const Candidates& candidates, int ltp_correlation_Q15) {
-  constexpr int kMaxBend = 4;
-  constexpr int kFirst = kMinLag8khz - kMaxBend;
-  std::array<bool, kMaxLag8khz + kMaxBend + 2> wanted{};
-  std::array<bool, kMaxLag8khz + kMaxBend + 2> needed{};
-  for (int i = 0; i < candidates.count; ++i) {
-    for (int lag = 2 * candidates.lags_4khz[i] - 1; lag <= 2 * candidates.lags_4khz[i] + 1; ++lag) {
-      if (lag >= kMinLag8khz && lag <= kMaxLag8khz) wanted[lag] = true;
-    }
-  }
-  const int contours = search.khz == 8 && search.complexity > 0 ? kContoursStage2 : kContoursStage2Low;
+// By lag at 8 kHz, with room for what a contour adds.
+constexpr int kMaxBend = 4;
+using LagFlags = std::array<bool, kMaxLag8khz + kMaxBend + 2>;
+using LagLikeness = std::array<std::array<int32_t, kMaxLag8khz + kMaxBend + 1>, kSubframes>;
+
+// How much each subframe is like the sound before it, at the wanted lags and wherever a contour bends to from
+// them.
+LagLikeness CompareSubframes(std::span<const int16_t> signal_8khz, const LagFlags& wanted, int contours) {
   int widest = 0;
   for (const auto& row : OQTA_CB_lags_stage2) {
     for (int c = 0; c < contours; ++c) widest = std::max(widest, std::abs(row[c]));
   }
+  LagFlags needed{};
   for (int lag = kMinLag8khz; lag <= kMaxLag8khz; ++lag) {
     if (wanted[lag]) std::fill(&needed[lag - widest], &needed[lag + widest] + 1, true);
   }
 
-  std::array<std::array<int32_t, kMaxLag8khz + kMaxBend + 1>, kSubframes> likeness_Q15{};
+  constexpr int kFirst = kMinLag8khz - kMaxBend;
+  LagLikeness likeness_Q15{};
   for (int k = 0; k < kSubframes; ++k) {
     const int16_t* target = &signal_8khz[kFrame8khz + k * kSubframe8khz];
     const int32_t energy = Correlate(target, target, kSubframe8khz);
@@ -167,6 +164,20 @@ Stage2 SearchStage2(std::span<const int16_t> signal_8khz, const PitchSearch& sea
           Likeness_Q15(Correlate(target, target - lag, kSubframe8khz), energy, basis.energy());
     }
   }
+  return likeness_Q15;
+}
+
+// Each subframe against the lags around the candidates, at 8 kHz, joined along the contours.
+Stage2 SearchStage2(std::span<const int16_t> signal_8khz, const PitchSearch& search,
+                    const Candidates& candidates, int ltp_correlation_Q15) {
+  LagFlags wanted{};
+  for (int i = 0; i < candidates.count; ++i) {
+    for (int lag = 2 * candidates.lags_4khz[i] - 1; lag <= 2 * candidates.lags_4khz[i] + 1; ++lag) {
+      if (lag >= kMinLag8khz && lag <= kMaxLag8khz) wanted[lag] = true;
+    }
+  }
+  const int contours = search.khz == 8 && search.complexity > 0 ? kContoursStage2 : kContoursStage2Low;
+  const LagLikeness likeness_Q15 = CompareSubframes(signal_8khz, wanted, contours);
 
   const int previous_lag = search.previous_lag > 0 ? search.previous_lag * 8 / search.khz : 0;
   const int32_t previous_log_Q7 = previous_lag > 0 ? OQTA_lin2log(previous_lag) : 0;

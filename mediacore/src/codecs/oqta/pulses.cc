@@ -1,6 +1,5 @@
 #include "codecs/oqta/pulses.h"
 
-#include <algorithm>
 #include <array>
 #include <cstdlib>
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "codecs/oqta/fixed_point.h"
-
 namespace oqta {
 namespace {
 

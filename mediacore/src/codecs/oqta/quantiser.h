@@ -9,7 +9,7 @@
 // the input by noise of the wanted spectrum. Both rebuild the decoder's output as they go.
 namespace oqta {
 
-// Follows 1, 2 or 4 ways of coding the last samples at once and decides 32 samples late. Takes the
+// Follows 2 or 4 ways of coding the last samples at once and decides 32 samples late. Takes the
 // prefiltered frame. Sets the frame's seed to that of the way it chose.
 void OQTA_NSQ_del_dec(const EncoderState& encoder, FrameControl& control, QuantiserState& state,
                       const int16_t* input, std::span<int8_t> pulses);

@@ -6,7 +6,6 @@
 
 #include "codecs/oqta/decoder.h"
 #include "codecs/oqta/encoder.h"
-#include "codecs/oqta/fixed_point.h"
 #include "codecs/oqta/tables.h"
 
 namespace oqta {

@@ -8,6 +8,7 @@
 #include <random>
 #include <vector>
 
+#include "codecs/oqta/fixed_point.h"
 #include "codecs/oqta/lpc.h"
 #include "codecs/oqta/lpc_analysis.h"
 #include "codecs/oqta/numeric.h"

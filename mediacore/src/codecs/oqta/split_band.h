@@ -5,7 +5,6 @@
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <span>
 
 #include "codecs/oqta/decoder.h"
 #include "codecs/oqta/encoder.h"

@@ -4,6 +4,7 @@
 
 #include "codecs/oqta/all_pass.h"
 #include "codecs/oqta/fixed_point.h"
+#include "codecs/oqta/limits.h"
 #include "codecs/oqta/numeric.h"
 
 namespace oqta {
@@ -26,6 +27,29 @@ int32_t BandEnergy(VoiceActivityDetector::Band& band, std::span<const int16_t> s
     band.carried_energy = block_energy;
   }
   return saturate32(energy);
+}
+
+// The energy of each band, of the lowest without what is near 0 Hz.
+std::array<int32_t, kVadBands> MeasureBands(VoiceActivityDetector& detector, std::span<const int16_t> frame) {
+  const size_t length = frame.size();
+  std::array<int16_t, kMaxFrameLength / 2> low;
+  std::array<std::array<int16_t, kMaxFrameLength / 2>, kVadBands> bands;
+  OQTA_ana_filt_bank_1(frame, detector.split_states[0], low.data(), bands[3].data());
+  OQTA_ana_filt_bank_1({low.data(), length / 2}, detector.split_states[1], low.data(), bands[2].data());
+  OQTA_ana_filt_bank_1({low.data(), length / 4}, detector.split_states[2], bands[0].data(), bands[1].data());
+
+  for (int16_t& sample : std::span(bands[0]).first(length / 8)) {
+    const auto halved = static_cast<int16_t>(sample >> 1);
+    sample = static_cast<int16_t>(halved - detector.high_pass_state);
+    detector.high_pass_state = halved;
+  }
+
+  constexpr std::array<int, kVadBands> kDecimation = {8, 8, 4, 2};
+  std::array<int32_t, kVadBands> energies;
+  for (int i = 0; i < kVadBands; ++i) {
+    energies[i] = BandEnergy(detector.bands[i], std::span(bands[i]).first(length / kDecimation[i]));
+  }
+  return energies;
 }
 
 void OQTA_VAD_GetNoiseLevels(const std::array<int32_t, kVadBands>& energies,
@@ -66,24 +90,7 @@ void OQTA_VAD_Init(VoiceActivityDetector& detector) {
 }
 
 VoiceActivity OQTA_VAD_GetSA_Q8(VoiceActivityDetector& detector, std::span<const int16_t> frame) {
-  const size_t length = frame.size();
-  std::array<int16_t, kMaxFrameLength / 2> low;
-  std::array<std::array<int16_t, kMaxFrameLength / 2>, kVadBands> bands;
-  OQTA_ana_filt_bank_1(frame, detector.split_states[0], low.data(), bands[3].data());
-  OQTA_ana_filt_bank_1({low.data(), length / 2}, detector.split_states[1], low.data(), bands[2].data());
-  OQTA_ana_filt_bank_1({low.data(), length / 4}, detector.split_states[2], bands[0].data(), bands[1].data());
-
-  for (int16_t& sample : std::span(bands[0]).first(length / 8)) {
-    const auto halved = static_cast<int16_t>(sample >> 1);
-    sample = static_cast<int16_t>(halved - detector.high_pass_state);
-    detector.high_pass_state = halved;
-  }
-
-  constexpr std::array<int, kVadBands> kDecimation = {8, 8, 4, 2};
-  std::array<int32_t, kVadBands> energies;
-  for (int i = 0; i < kVadBands; ++i) {
-    energies[i] = BandEnergy(detector.bands[i], std::span(bands[i]).first(length / kDecimation[i]));
-  }
+  const std::array<int32_t, kVadBands> energies = MeasureBands(detector, frame);
   OQTA_VAD_GetNoiseLevels(energies, detector);
 
   std::array<int32_t, kVadBands> ratios_Q8;

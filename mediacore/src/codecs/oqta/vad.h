@@ -4,8 +4,6 @@
 #include <cstdint>
 #include <span>
 
-#include "codecs/oqta/limits.h"
-
 namespace oqta {
 
 inline constexpr int kVadBands = 4;

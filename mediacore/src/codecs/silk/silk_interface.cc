@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <cstring>
 #include <memory>
-#include <new>
 #include <vector>
 
 #include "codecs/oqta/sdk.h"

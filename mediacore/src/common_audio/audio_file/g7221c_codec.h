@@ -7,7 +7,7 @@ namespace VoctaRTC {
 // The functions of the G.722.1 Annex C codec that the audio files use. Codecs are built on this module, so
 // whoever opens such a file hands them over.
 struct G7221cCodec {
-  // All but Encode and Decode return 0 or more on success. Frames are 20 ms at 32 kHz, 640 samples.
+  // All but `encode` and `decode` return 0 or more on success. Frames are 20 ms at 32 kHz, 640 samples.
   int (*create_encoder)(void** instance);
   int (*encoder_init)(void* instance, int bit_rate);
   // Collects samples. Returns the bytes written to `out` when they completed a frame, else 0.

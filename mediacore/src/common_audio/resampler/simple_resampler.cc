@@ -7,7 +7,7 @@
 
 namespace VoctaRTC {
 
-int Simple_Resampler::ProcessResample(int16_t* src, int src_samples_per_channel, int8_t src_channels,
+int Simple_Resampler::ProcessResample(const int16_t* src, int src_samples_per_channel, int8_t src_channels,
                                       int src_hz, int16_t* dst, int dst_size, int8_t dst_channels, int dst_hz,
                                       PushResampler& resampler) {
   if (src_hz < 1) {

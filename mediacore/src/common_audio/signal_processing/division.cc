@@ -1,4 +1,3 @@
-#include <cstdlib>
 
 #include "common_audio/signal_processing/fixed_point.h"
 #include "common_audio/signal_processing/signal_processing_library.h"

@@ -25,9 +25,6 @@ constexpr int32_t ShiftRight(int32_t a, int shift) { return shift >= 0 ? a >> sh
 constexpr int16_t Sat16(int32_t a) { return static_cast<int16_t>(std::clamp<int32_t>(a, kMin16, kMax16)); }
 constexpr int32_t Sat32(int64_t a) { return static_cast<int32_t>(std::clamp<int64_t>(a, kMin32, kMax32)); }
 constexpr int16_t AddSat16(int16_t a, int16_t b) { return Sat16(a + b); }
-constexpr int16_t SubSat16(int16_t a, int16_t b) { return Sat16(a - b); }
-constexpr int32_t AddSat32(int32_t a, int32_t b) { return Sat32(int64_t{a} + b); }
-constexpr int32_t SubSat32(int32_t a, int32_t b) { return Sat32(int64_t{a} - b); }
 
 // A sum of Q12 products as a sample, rounded and saturated. It's halved first, so that rounding can't
 // overflow.
@@ -50,8 +47,6 @@ constexpr int BitSize(uint32_t a) { return std::bit_width(a); }
 constexpr int NormShift32(int32_t a) {
   return a == 0 ? 0 : std::countl_zero(static_cast<uint32_t>(a < 0 ? ~a : a)) - 1;
 }
-constexpr int NormShiftU32(uint32_t a) { return a == 0 ? 0 : std::countl_zero(a); }
-constexpr int NormShift16(int16_t a) { return a == 0 ? 0 : NormShift32(a) - 16; }
 
 // num / den as `bits` fraction bits, for num < den; from num >= den on, all of them are set.
 constexpr uint32_t FractionBits(uint32_t num, uint32_t den, int bits) {

@@ -1,12 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cmath>
 #include <complex>
-#include <limits>
 #include <numeric>
-#include <string>
 
 #include "common_audio/signal_processing/fixed_point.h"
 #include "common_audio/signal_processing/signal_processing_library.h"

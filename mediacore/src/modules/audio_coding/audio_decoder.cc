@@ -1,7 +1,6 @@
 #include "modules/audio_coding/audio_decoder.h"
 
 #include <algorithm>
-#include <vector>
 
 #include "codecs/cng/vrtc_cng.h"
 #include "codecs/codec_handle.h"

@@ -16,6 +16,9 @@ class AudioProfile {
   virtual int32_t GetInt(const char* key, int32_t absent) const { return absent; }
   virtual bool GetBool(const char* key, bool absent) const { return absent; }
   virtual void SetBool(const char* key, bool value) {}
+
+  // Whether the application is for live broadcasts, not for conversations.
+  bool IsLiveBroadcast() const { return GetInt("applicationMode", 0) == 1; }
 };
 
 }  // namespace VoctaRTC

@@ -1,6 +1,5 @@
 #include "modules/audio_device/audio_device_buffer.h"
 
-#include <algorithm>
 #include <cstring>
 #include <mutex>
 

@@ -9,7 +9,7 @@
 #include <filesystem>
 #include <vector>
 
-#include "modules/audio_device/audio_transport_mock.h"
+#include "modules/audio_device/mock_audio_transport.h"
 #include "system_wrappers/trace_capture.h"
 
 namespace VoctaRTC {

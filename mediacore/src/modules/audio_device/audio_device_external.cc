@@ -1,6 +1,5 @@
 #include "modules/audio_device/audio_device_external.h"
 
-#include <cstdio>
 #include <cstring>
 #include <mutex>
 #include <utility>

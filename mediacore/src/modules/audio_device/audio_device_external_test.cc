@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "modules/audio_coding/audio_profile.h"
-#include "modules/audio_device/audio_transport_mock.h"
+#include "modules/audio_device/mock_audio_transport.h"
 #include "system_wrappers/tick_time.h"
 
 namespace VoctaRTC {

@@ -1,15 +1,8 @@
 #pragma once
 
-#include <span>
-
 #include "common_audio/audio_frame.h"
 
 namespace VoctaRTC {
-
-// The samples of all channels.
-inline std::span<int16_t> Samples(AudioFrame& frame) {
-  return {frame.data_, static_cast<size_t>(frame.samples_per_channel_ * frame.num_channels_)};
-}
 
 // Makes the frame 10 ms of silence. Rates are multiples of 100.
 void SetSilence(AudioFrame& frame, int sample_rate_hz, int channels);

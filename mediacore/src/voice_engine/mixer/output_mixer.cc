@@ -18,7 +18,6 @@ constexpr int kMixingRates[] = {8000, 16000, 32000, 48000};
 constexpr int kUnknownRate = 32000;
 constexpr int kMaxGainPercent = 400;
 constexpr int kRecapFrames = 512;
-constexpr int kLiveBroadcasting = 1;
 
 // The file that played when an engine ended, for the next one.
 std::mutex file_state_lock;
@@ -441,8 +440,7 @@ void OutputMixer::ExchangeWithObserver(Observer& observer) {
 // Shows the near end what will come back as echo.
 void OutputMixer::APMAnalyzeReverseStream() {
   gain_.ProcessAudioFrame(mixed_frame_);
-  const bool is_live = AudioProfile::Current().GetInt("applicationMode", 0) == kLiveBroadcasting;
-  if (!is_live && mixed_frame_.sample_rate_hz_ == 48000) return;
+  if (!AudioProfile::Current().IsLiveBroadcast() && mixed_frame_.sample_rate_hz_ == 48000) return;
 
   const int near_end_hz = near_end_.sample_rate_hz();
   if (near_end_hz == mixed_frame_.sample_rate_hz_) {

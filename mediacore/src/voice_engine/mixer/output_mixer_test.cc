@@ -8,7 +8,6 @@
 #include <atomic>
 #include <cstdio>
 #include <filesystem>
-#include <functional>
 #include <thread>
 
 #include "common_audio/audio_file/audio_file_writer_wave.h"

@@ -1,7 +1,6 @@
 #include "voice_engine/mixer/raw_audio_handler.h"
 
 #include <algorithm>
-#include <array>
 
 #include "common_audio/audio_frame_operations.h"
 #include "common_audio/resampler/simple_resampler.h"
@@ -55,9 +54,7 @@ void RawAudioHandler::Collect(const AudioFrame& frame) {
     to_observer_.Push(frame.data_, SamplesOf(frame));
     return;
   }
-  std::array<int16_t, AudioFrame::kMaxSamples> source;
-  std::copy_n(frame.data_, SamplesOf(frame), source.begin());
-  Simple_Resampler::ProcessResample(source.data(), frame.samples_per_channel_,
+  Simple_Resampler::ProcessResample(frame.data_, frame.samples_per_channel_,
                                     static_cast<int8_t>(frame.num_channels_), frame.sample_rate_hz_,
                                     scratch_.data(), 0, static_cast<int8_t>(channels_), sample_rate_hz_,
                                     to_observer_resampler_);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <vector>
 
 #include "common_audio/audio_file/audio_file_pcm_buffer.h"

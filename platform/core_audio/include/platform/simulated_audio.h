@@ -8,7 +8,6 @@
 #include <functional>
 #include <span>
 #include <string>
-#include <vector>
 
 namespace simulated_audio {
 
@@ -26,15 +25,12 @@ struct Device {
   uint32_t latencyFrames = 0;
   Microphone microphone;
   Loudspeaker loudspeaker;
-  bool isDrivenByHand = false;  // by runCycle, else by a clock
 };
 
 // It becomes the default device where there is none yet.
 AudioDeviceID plugIn(Device device);
 // Another device becomes the default one.
 void unplug(AudioDeviceID device);
-// Lets a device that is driven by hand record and play one buffer.
-void runCycle(AudioDeviceID device);
 
 // Changes a property from the hardware's side, or adds it, and notifies the listeners before it returns.
 void change(AudioObjectID object, const AudioObjectPropertyAddress& address,

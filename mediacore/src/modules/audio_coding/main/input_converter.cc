@@ -1,7 +1,6 @@
 #include "modules/audio_coding/main/input_converter.h"
 
 #include <array>
-#include <span>
 
 #include "common_audio/audio_frame_operations.h"
 

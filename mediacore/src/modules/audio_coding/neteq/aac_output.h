@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 
 #include "common_audio/audio_file/audio_file_pcm_buffer.h"

@@ -5,7 +5,6 @@
 #include "modules/audio_coding/neteq/buffer_level_filter.h"
 #include "modules/audio_coding/neteq/decoder_database.h"
 #include "modules/audio_coding/neteq/delay_manager.h"
-#include "modules/audio_coding/neteq/expand.h"
 #include "modules/audio_coding/neteq/packet_buffer.h"
 #include "modules/audio_coding/neteq/sync_buffer.h"
 #include "system_wrappers/log_message.h"
@@ -19,10 +18,6 @@ constexpr int kMaxWaitForPacket = 10;  // expands
 constexpr int kMaxWaitForOwnCodec = 42;
 
 }  // namespace
-
-int DecisionLogic::Situation::SamplesLeft() const {
-  return static_cast<int>(sync_buffer.FutureLength()) - static_cast<int>(expand.overlap_length());
-}
 
 std::unique_ptr<DecisionLogic> DecisionLogic::Create(int sample_rate_hz, int output_size_samples,
                                                      NetEqPlayoutMode mode, DecoderDatabase& decoders,
@@ -78,7 +73,7 @@ Operations DecisionLogic::GetDecision(const Situation& situation, bool* reset_de
   const int buffered_samples = BufferedSamples(
       situation, packet_buffer_.NumSamplesInBuffer(decoders_, situation.decoder_frame_length));
   VRTC_LOG(kLogVerbose) << "Buffers: " << packet_buffer_.NumPacketsInBuffer() << " packets * "
-                        << situation.decoder_frame_length << " samples/packet + " << situation.SamplesLeft()
+                        << situation.decoder_frame_length << " samples/packet + " << situation.samples_left
                         << " samples in sync buffer = " << buffered_samples;
 
   previous_time_scale_ = previous_time_scale_ && IsTimeStretch(last_mode);
@@ -95,7 +90,7 @@ int DecisionLogic::BufferedSamples(const Situation& situation, int packet_sample
     if (timestamps && IsOlderTimestamp(reference_timestamp_, timestamps->highest))
       return situation.decoder_frame_length + static_cast<int>(timestamps->highest - reference_timestamp_);
   }
-  return situation.SamplesLeft() + packet_samples;
+  return situation.samples_left + packet_samples;
 }
 
 int32_t DecisionLogic::PlayedPast(const Situation& situation) const {

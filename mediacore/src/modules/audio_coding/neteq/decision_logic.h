@@ -10,7 +10,6 @@ namespace VoctaRTC {
 class BufferLevelFilter;
 class DecoderDatabase;
 class DelayManager;
-class Expand;
 class PacketBuffer;
 struct Packet;
 
@@ -35,14 +34,11 @@ class DecisionLogic {
   // What the decision rests on.
   struct Situation {
     const SyncBuffer& sync_buffer;
-    const Expand& expand;
+    int samples_left;           // to be played, without those that the next sound is blended with
     int decoder_frame_length;   // samples
     const Packet* next_packet;  // null when none waits
     Modes last_mode;
     bool play_dtmf;
-
-    // Samples to be played, without those that the next sound is blended with.
-    int SamplesLeft() const;
   };
 
   // Null for an unknown mode. What is passed must outlive the object.

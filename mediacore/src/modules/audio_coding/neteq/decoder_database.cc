@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "modules/audio_coding/neteq/dsp_helper.h"
+
 namespace VoctaRTC {
 
 void DecoderDatabase::Reset() {
@@ -25,9 +27,8 @@ DecoderDatabase::Result DecoderDatabase::RegisterPayload(uint8_t payload_type, N
 
 DecoderDatabase::Result DecoderDatabase::InsertExternal(uint8_t payload_type, NetEqDecoder codec_type,
                                                         int32_t sample_rate_hz, AudioDecoder* decoder) {
-  constexpr int32_t kRates[] = {8000, 16000, 32000, 48000};
   if (const Result result = Check(payload_type, codec_type); result != kOk) return result;
-  if (std::ranges::find(kRates, sample_rate_hz) == std::end(kRates)) return kInvalidSampleRate;
+  if (!DspHelper::SupportsRate(sample_rate_hz)) return kInvalidSampleRate;
   if (decoder == nullptr) return kInvalidPointer;
   decoder->Init();
   return Insert(

@@ -14,6 +14,11 @@ class DspHelper {
  public:
   static constexpr int kUnity = 16384;
 
+  static constexpr bool SupportsRate(int sample_rate_hz) {
+    return sample_rate_hz == 8000 || sample_rate_hz == 16000 || sample_rate_hz == 32000 ||
+           sample_rate_hz == 48000;
+  }
+
   // Scales by a factor that changes by `increment` with each sample, between 0 and 1. Returns the final
   // factor. `in` and `out` may be the same.
   static int RampSignal(const int16_t* in, size_t length, int factor, int increment, int16_t* out);
@@ -67,7 +72,7 @@ class DspHelper {
     int delay;                        // of the filter, in samples
     std::span<const int16_t> filter;  // Q12
   };
-  // Null for a rate other than 8, 16, 32 and 48 kHz.
+  // Null for a rate that isn't supported.
   static const Decimator* DecimatorTo4kHz(int sample_rate_hz);
   // Decimates from in[filter length - 1] on. Returns 0, or -1 for another rate or an input that is too short.
   static int DownsampleTo4kHz(std::span<const int16_t> in, std::span<int16_t> out, int sample_rate_hz,

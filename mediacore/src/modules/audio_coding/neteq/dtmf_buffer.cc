@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "modules/audio_coding/neteq/dsp_helper.h"
 #include "modules/audio_coding/neteq/packet.h"
 
 namespace VoctaRTC {
@@ -20,8 +21,7 @@ bool ComesBefore(const DtmfEvent& a, const DtmfEvent& b) {
 }  // namespace
 
 DtmfBuffer::Result DtmfBuffer::SetSampleRate(int sample_rate_hz) {
-  constexpr int kRates[] = {8000, 16000, 32000, 48000};
-  if (std::ranges::find(kRates, sample_rate_hz) == std::end(kRates)) return kInvalidSampleRate;
+  if (!DspHelper::SupportsRate(sample_rate_hz)) return kInvalidSampleRate;
   frame_length_samples_ = sample_rate_hz / 100;
   max_extrapolation_samples_ = 7 * frame_length_samples_;
   return kOk;

@@ -1,11 +1,11 @@
 #include "modules/audio_coding/neteq/dtmf_tone_generator.h"
 
-#include <algorithm>
 #include <cmath>
 #include <iterator>
 #include <numbers>
 
 #include "modules/audio_coding/neteq/audio_multi_vector.h"
+#include "modules/audio_coding/neteq/dsp_helper.h"
 
 namespace VoctaRTC {
 namespace {
@@ -21,11 +21,6 @@ constexpr Key kKeys[] = {
 };
 constexpr int kMaxAttenuation = 36;
 
-int SupportedRate(int sample_rate_hz) {
-  constexpr int kRates[] = {8000, 16000, 32000, 48000};
-  return std::ranges::find(kRates, sample_rate_hz) == std::end(kRates) ? 16000 : sample_rate_hz;
-}
-
 }  // namespace
 
 int DtmfToneGenerator::Init(int sample_rate_hz, int event, int attenuation) {
@@ -33,8 +28,9 @@ int DtmfToneGenerator::Init(int sample_rate_hz, int event, int attenuation) {
   if (event < 0 || event >= std::ssize(kKeys) || attenuation < 0 || attenuation > kMaxAttenuation) {
     return kParameterError;
   }
-  low_ = Start(kKeys[event].low_hz, SupportedRate(sample_rate_hz));
-  high_ = Start(kKeys[event].high_hz, SupportedRate(sample_rate_hz));
+  if (!DspHelper::SupportsRate(sample_rate_hz)) sample_rate_hz = 16000;
+  low_ = Start(kKeys[event].low_hz, sample_rate_hz);
+  high_ = Start(kKeys[event].high_hz, sample_rate_hz);
   amplitude_ = static_cast<int32_t>(std::lround(16141 * std::pow(10, -attenuation / 20.0)));
   initialized_ = true;
   return 0;

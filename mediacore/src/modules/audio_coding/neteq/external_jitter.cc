@@ -12,7 +12,7 @@ constexpr int kBoostedCalls = 4;
 
 bool IsAudience() {
   const AudioProfile& profile = AudioProfile::Current();
-  return profile.GetInt("applicationMode", 0) == 1 && profile.GetBool("audienceMode", false);
+  return profile.IsLiveBroadcast() && profile.GetBool("audienceMode", false);
 }
 
 int Blend(float weight, int latest, int smoothed) {

@@ -1,10 +1,10 @@
 #include "modules/audio_coding/neteq/neteq_impl.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "common_audio/signal_processing/signal_processing_library.h"
+#include "modules/audio_coding/neteq/dsp_helper.h"
 #include "system_wrappers/log_message.h"
 
 namespace VoctaRTC {
@@ -16,8 +16,7 @@ constexpr int kMaxDelaySettingMs = 9999;
 constexpr int kFadingNoiseRouting = 3;
 
 int SupportedRate(int sample_rate_hz) {
-  constexpr int kRates[] = {8000, 16000, 32000, 48000};
-  if (std::ranges::find(kRates, sample_rate_hz) != std::end(kRates)) return sample_rate_hz;
+  if (DspHelper::SupportsRate(sample_rate_hz)) return sample_rate_hz;
   VRTC_LOG(kLogError) << "Sample rate " << sample_rate_hz << " Hz not supported. Changing to 8000 Hz.";
   return 8000;
 }

@@ -146,7 +146,7 @@ Packet NetEqImpl::MakePacket(const Arrival& arrival) const {
   if (packet.payload.empty()) {  // the sender had nothing to say
     if (AacOutput::PacketSamples(packet.payload_type) > 0)
       packet.payload = {0};
-    else
+    else if (!decoders_.IsComfortNoise(packet.payload_type))
       packet.payload_type = SelectCngPlType(sample_rate_hz_);
   }
   return packet;
@@ -162,7 +162,9 @@ void NetEqImpl::StartStream(const Packet& packet) {
   path_->sync_buffer.IncreaseEndTimestamp(packet.timestamp - timestamp_);
   timestamp_ = playout_timestamp_ = position_timestamp_ = packet.timestamp;
   ssrc_ = packet.ssrc;
-  current_payload_type_ = packet.payload_type;
+  // Noise doesn't tell which codec follows, so the first word after it is no change of codec.
+  current_payload_type_ =
+      decoders_.IsComfortNoise(packet.payload_type) ? DecoderDatabase::kNoPayloadType : packet.payload_type;
   first_packet_ = false;
   new_codec_ = true;
 }
@@ -243,24 +245,30 @@ void NetEqImpl::FollowNextPacketsRate() {
 
 void NetEqImpl::UpdateDelay(uint8_t payload_type, uint32_t timestamp, int packets_added) {
   delay_manager_.LastDecoderType(decoders_.GetDecoderInfo(payload_type)->codec_type);
-  const bool speech = dtx_mode_ != kDtxMode2 || current_cng_payload_type_ != DecoderDatabase::kNoPayloadType;
-  const bool silence = !speech && (repeat_counter_.AfterSilence() || repeat_counter_.Silent());
+  // In a pause, a sender in DTX mode 2 sends comfort noise or repeats the last sequence number.
+  const bool repeats = dtx_mode_ == kDtxMode2 && current_cng_payload_type_ == DecoderDatabase::kNoPayloadType;
+  const bool silence = repeats && (repeat_counter_.AfterSilence() || repeat_counter_.Silent());
+
+  const auto learn_packet_length = [&] {
+    const int packet_length = packets_added * decoder_frame_length_;
+    if (packet_length <= 0 || packet_length == decision_logic_->packet_length_samples()) return;
+    decision_logic_->set_packet_length_samples(packet_length);
+    delay_manager_.SetPacketAudioLength(packet_length * 1000 / sample_rate_hz_);
+  };
 
   if (delay_manager_.last_pack_cng_or_dtmf() == DelayManager::kSpeech && !silence) {
-    const int packet_length = packets_added * decoder_frame_length_;
-    if (packet_length > 0 && packet_length != decision_logic_->packet_length_samples()) {
-      decision_logic_->set_packet_length_samples(packet_length);
-      delay_manager_.SetPacketAudioLength(packet_length * 1000 / sample_rate_hz_);
-    }
+    learn_packet_length();
     if (!new_codec_) {
       delay_manager_.Update(static_cast<uint16_t>(FrameIndex(timestamp)), timestamp, sample_rate_hz_,
                             IsOlderTimestamp(timestamp, timestamp_));
     }
   } else if (delay_manager_.last_pack_cng_or_dtmf() == DelayManager::kFirstSpeechPacket) {
+    // Without a length the first word of a call wouldn't be held back for its target delay.
+    if (decision_logic_->packet_length_samples() == 0) learn_packet_length();
     // The arrival clock starts again.
     delay_manager_.set_last_pack_cng_or_dtmf(DelayManager::kSpeech);
     delay_manager_.ResetPacketIatCount();
-  } else if (!speech && repeat_counter_.AfterSilence()) {
+  } else if (repeats && repeat_counter_.AfterSilence()) {
     delay_manager_.ResetPacketIatCount();
   }
 }

@@ -243,12 +243,16 @@ int NetEqImpl::DoDtmf(std::optional<DtmfEvent>* tone) {
   return kNoError;
 }
 
+// The same in each channel. `output` is empty.
 int NetEqImpl::GenerateTone(const DtmfEvent& tone, int samples, AudioMultiVector* output) {
   if (!dtmf_tone_generator_.initialized()) {
     const int error = dtmf_tone_generator_.Init(sample_rate_hz_, tone.event_no, tone.volume);
     if (error < 0) return error;
   }
-  return std::min(0, dtmf_tone_generator_.Generate(samples, output));
+  AudioMultiVector sound(1);
+  if (const int result = dtmf_tone_generator_.Generate(samples, &sound); result < 0) return result;
+  for (size_t c = 0; c < output->Channels(); ++c) (*output)[c].PushBack(sound[0].Samples());
+  return kNoError;
 }
 
 // Puts the tone in place of the part of the block that has none yet.

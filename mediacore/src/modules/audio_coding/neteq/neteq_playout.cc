@@ -1,7 +1,6 @@
 // How the jitter buffer makes 10 ms of sound.
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "modules/audio_coding/neteq/neteq_impl.h"
@@ -174,7 +173,7 @@ int NetEqImpl::GetDecision(Decision* decision) {
 
   Operations& operation = decision->operation;
   operation = decision_logic_->GetDecision({.sync_buffer = path_->sync_buffer,
-                                            .expand = path_->expand,
+                                            .samples_left = left,
                                             .decoder_frame_length = decoder_frame_length_,
                                             .next_packet = next_packet(),
                                             .last_mode = last_mode_,

@@ -214,6 +214,17 @@ TEST(NetEqTest, SilenceIsComfortNoiseUntilSpeechReturnsOnTime) {
   }
 }
 
+// Most calls begin so: nobody speaks while people join.
+TEST(NetEqTest, FirstWordAfterSilenceIsHeldBackForTheNetwork) {
+  EmulatedCall call(EmulatedCall::kL16, Speech(), [](int packet) { return packet % 5 == 0 ? 75 : 40; });
+  call.set_silent(true);
+  Blocks heard;
+  call.Run(1500, &heard);
+  call.set_silent(false);
+  call.Run(1000, &heard);
+  EXPECT_EQ(Concealed(Since(heard, 100)), 0);
+}
+
 // Each codec of the table, from its encoder to the ear.
 TEST(NetEqTest, EveryCodecIsHeard) {
   using acm2::ACMCodecDB;
@@ -268,6 +279,7 @@ TEST(NetEqTest, EveryCodecIsHeard) {
 
 constexpr uint8_t kL16Wide = 108;
 constexpr uint8_t kL16Full = 109;
+constexpr uint8_t kL16Stereo = 110;
 constexpr uint8_t kNarrowNoise = 13;
 constexpr uint8_t kWideNoise = 98;
 constexpr uint8_t kEvent = 106;
@@ -332,6 +344,13 @@ TEST_F(NetEqPacketTest, FollowsTheCodecsRate) {
   EXPECT_EQ(Pull()[0], 0x0202);
 }
 
+TEST_F(NetEqPacketTest, SilenceTellsTheRateOfTheStream) {
+  constexpr uint8_t kSuperWideNoise = 99;
+  neteq_->RegisterPayloadType(kNetEqCngSwb32, kSuperWideNoise);
+  EXPECT_EQ(Insert(kSuperWideNoise, 1, 640, {}), 0);
+  EXPECT_EQ(Pull().size(), 320u);
+}
+
 // Its buffer is five packets ahead.
 TEST_F(NetEqPacketTest, AacStreamDoesNotStartWithTheEndOfTheLast) {
   constexpr uint8_t kAac = 75;
@@ -376,6 +395,23 @@ TEST_F(NetEqPacketTest, TelephoneEventIsHeard) {
   }
   EXPECT_GE(loud, 4);
   EXPECT_LE(loud, 6);
+}
+
+// The packet after the event is lost, so that the tone has to bridge the gap.
+TEST_F(NetEqPacketTest, TelephoneEventDoesNotEndAStereoStream) {
+  neteq_->RegisterPayloadType(kNetEqPcm16bWb2ch, kL16Stereo);
+  int tones = 0;
+  for (uint16_t number = 0; number < 40; ++number) {
+    if (number == 20) Insert(kEvent, number, number * 320, {5, 0x80 | 10, 2, 128});
+    if (number < 20 || number > 22) Insert(kL16Stereo, number, number * 320, std::vector<uint8_t>(1280));
+    for (int i = 0; i < 2; ++i) {
+      const std::vector<int16_t> block = Pull();
+      ASSERT_EQ(block.size(), 320u) << number;
+      tones += Level(block) > 1000 ? 1 : 0;
+    }
+  }
+  EXPECT_GE(tones, 4);
+  EXPECT_EQ(type_, kOutputNormal);
 }
 
 TEST_F(NetEqPacketTest, RefusesWhatItCannotPlay) {

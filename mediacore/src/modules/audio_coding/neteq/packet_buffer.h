@@ -36,6 +36,7 @@ class PacketBuffer {
   const Packet* NextPacket() const { return Empty() ? nullptr : &packets_.front(); }
   const Packet* LastPacket() const { return Empty() ? nullptr : &packets_.back(); }
   std::optional<uint32_t> NextTimestamp() const;
+  // Together with the lowest one.
   std::optional<TimestampRange> HighestTimestamp() const;
   // The oldest timestamp that isn't below the given one, as plain numbers.
   std::optional<uint32_t> NextHigherTimestamp(uint32_t timestamp) const;

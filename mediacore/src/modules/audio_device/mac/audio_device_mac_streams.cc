@@ -1,6 +1,5 @@
 // How the streams begin and end, and what happens to their devices meanwhile.
 #include <algorithm>
-#include <cmath>
 #include <mutex>
 
 #include "modules/audio_device/mac/audio_device_mac.h"

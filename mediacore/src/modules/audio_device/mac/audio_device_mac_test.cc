@@ -12,7 +12,6 @@
 #include <vector>
 
 #include "platform/simulated_audio.h"
-#include "system_wrappers/tick_time.h"
 
 namespace VoctaRTC {
 namespace {

@@ -1,8 +1,5 @@
 #include "modules/audio_device/mac/device_list_mac.h"
 
-#include <algorithm>
-#include <cstddef>
-
 #include "modules/audio_device/audio_device_module.h"
 #include "modules/audio_device/mac/audio_property_mac.h"
 #include "system_wrappers/trace.h"
