@@ -123,13 +123,14 @@ TEST(LocalServersTest, ConditionsSpoilTheWay) {
   EXPECT_TRUE(ann.receive<VosPing1Response>());
   EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
 
-  // Two answers of a kilobit each, on a line that carries ten in a second.
+  // Two answers of 0.7 kilobits each, on a line that carries ten in a second.
   servers.setConditions({.duplicatePercent = 100}, Way::kToRelay);
   servers.setConditions({.kbitPerSecond = 10});
+  const auto narrow = std::chrono::steady_clock::now();
   ann.send(servers.relayPort(), ping);
   EXPECT_TRUE(ann.receive<VosPing1Response>());
-  EXPECT_FALSE(ann.receive<VosPing1Response>(20));
   EXPECT_TRUE(ann.receive<VosPing1Response>());
+  EXPECT_GE(std::chrono::steady_clock::now() - narrow, std::chrono::milliseconds(100));
 }
 
 }  // namespace

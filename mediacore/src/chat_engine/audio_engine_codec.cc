@@ -8,6 +8,7 @@
 #include "chat_engine/profile/device_profile.h"
 #include "modules/audio_coding/neteq/neteq.h"
 #include "video_engine/video_engine.h"
+#include "voice_engine/voice_packet.h"
 
 namespace vocta::media {
 
@@ -17,8 +18,6 @@ using profile::get;
 namespace {
 
 constexpr int32_t kSlowNetwork = 3;
-constexpr int kMaxFrames = 15;
-constexpr int kMaxInterleave = 7;
 
 // They go out as they are: one frame in a packet, silence included.
 bool isForMusic(int appMode) { return appMode == kAppModeCommunicationExtended || appMode >= kAppModeLive; }
@@ -147,8 +146,8 @@ int AudioEngineWrapper::setMultiFrameInterleave(int frames, int interleave) {
   } else if (savesBandwidth()) {
     frames = 8, interleave = 0;
   }
-  if (frames < 1 || frames > kMaxFrames) frames = m_framesPerPacket;
-  if (interleave < 0 || interleave > kMaxInterleave) interleave = m_interleave;
+  if (frames < 1 || frames > voice_packet::kMaxFrames) frames = m_framesPerPacket;
+  if (interleave < 0 || interleave > voice_packet::kMaxInterleave) interleave = m_interleave;
   if (interleave >= frames) return -1;
   m_framesPerPacket = frames;
   m_interleave = interleave;

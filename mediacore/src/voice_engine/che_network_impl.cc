@@ -11,14 +11,11 @@ constexpr int kMinRtpBytes = 12;
 constexpr int kMaxRtpBytes = 1292;
 constexpr int kMinRtcpBytes = 4;
 
-// How fast the timestamps of what is played run. These two codecs don't count in samples.
+// How fast the timestamps of what is played run: one for each sample, but in G.722 for every second one.
 uint32_t TimestampRate(const AudioCodingModule& coding) {
   CodecInst codec;
-  if (coding.ReceiveCodec(&codec) == 0) {
-    if (strcasecmp(codec.name, "G722") == 0) return 8000;
-    if (strcasecmp(codec.name, "opus") == 0) return 48000;
-  }
-  return static_cast<uint32_t>(coding.PlayoutFrequency());
+  const bool is_g722 = coding.ReceiveCodec(&codec) == 0 && strncasecmp(codec.name, "G722", 4) == 0;
+  return is_g722 ? 8000 : static_cast<uint32_t>(coding.PlayoutFrequency());
 }
 
 }  // namespace

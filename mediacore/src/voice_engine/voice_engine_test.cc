@@ -179,19 +179,24 @@ TEST_F(VoiceEngineTest, AnRtcpPacketTellsWherePlayoutIs) {
   EXPECT_EQ(network.ReceivedRTCPPacket(kPacket, sizeof(kPacket)), 0);
   EXPECT_EQ(engine_.LastError(), kCannotReadTimestamp);  // nothing has come yet
 
-  CodecInst codec;
-  ASSERT_EQ(AudioCodingModule::Codec("L16", &codec, 16000, 1, -1), 0);
-  ASSERT_EQ(coding.RegisterReceiveCodec(codec), 0);
-  constexpr uint8_t kSound[320] = {};
-  ASSERT_EQ(coding.IncomingPayload(kSound, static_cast<uint8_t>(codec.payload_type), 100'000, 1), 0);
-  AudioFrame frame;
-  ASSERT_EQ(coding.PlayoutData10Ms(-1, &frame), 0);
-  uint32_t decoded = 0;
-  ASSERT_EQ(coding.PlayoutTimestamp(&decoded), 0);
   engine_.device().playout_delay_ms = 30;
-  EXPECT_EQ(network.ReceivedRTCPPacket(kPacket, sizeof(kPacket)), 0);
-  EXPECT_EQ(network.playout_position().timestamp, decoded - 30 * 16);
-  EXPECT_EQ(network.playout_position().delay_ms, 30);
+  uint32_t timestamp = 100'000;
+  for (const auto& [name, rate] : {std::pair("L16", 16), std::pair("G722", 8), std::pair("OPUS", 16)}) {
+    SCOPED_TRACE(name);
+    CodecInst codec;
+    ASSERT_EQ(AudioCodingModule::Codec(name, &codec, 16000, 1, -1), 0);
+    ASSERT_EQ(coding.RegisterReceiveCodec(codec), 0);
+    constexpr uint8_t kSound[320] = {};
+    timestamp += 10'000;
+    ASSERT_EQ(coding.IncomingPayload(kSound, static_cast<uint8_t>(codec.payload_type), timestamp, 1), 0);
+    AudioFrame frame;
+    ASSERT_EQ(coding.PlayoutData10Ms(-1, &frame), 0);
+    uint32_t decoded = 0;
+    ASSERT_EQ(coding.PlayoutTimestamp(&decoded), 0);
+    EXPECT_EQ(network.ReceivedRTCPPacket(kPacket, sizeof(kPacket)), 0);
+    EXPECT_EQ(network.playout_position().timestamp, decoded - 30 * rate);
+    EXPECT_EQ(network.playout_position().delay_ms, 30);
+  }
 }
 
 TEST_F(VoiceEngineTest, ChoosesCodecs) {

@@ -510,6 +510,17 @@ TEST_F(CallManagerTest, FillsTheQualityReport) {
   EXPECT_THAT(heard, Not(Contains(StartsWith("warning 1020"))));
 }
 
+TEST_F(CallManagerTest, DevicesAreNotMeasuredByTheLastCall) {
+  events.captureCalls = 250;
+  join();
+  events.captureCalls = 100;  // a new media engine begins anew
+  run(2010);
+  events.captureCalls += 300;
+  run(6000);
+  EXPECT_NEAR(slots[13], 50, 1);
+  EXPECT_THAT(context.takeEvents(), Not(Contains(StartsWith("warning 1021"))));
+}
+
 TEST_F(CallManagerTest, GradesTheAudioDevices) {
   join();
   std::vector<std::pair<uint32_t, uint32_t>> grades;

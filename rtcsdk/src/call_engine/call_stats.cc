@@ -98,9 +98,7 @@ CallStats::CallStats(CallContext& context, CallManager& manager)
       m_monitor(context),
       m_start(context.engineContext().networkEngine().traffic()),
       m_startMs(steadyMs()),
-      m_timer(context.engineContext().networkEngine().createTimer([this] { onTimer(); }, kTickMs, true)) {
-  if (MediaEngineControl* media = context.mediaEngine()) media->getEngineEvents(m_lastEvents);
-}
+      m_timer(context.engineContext().networkEngine().createTimer([this] { onTimer(); }, kTickMs, true)) {}
 
 CallStats::~CallStats() {
   update(elapsedSinceTick(steadyMs()));
@@ -201,7 +199,12 @@ void CallStats::onTimer() {
   }
   if (now - m_lastReportMs > kReportMs) {
     const auto sinceReportMs = static_cast<uint32_t>(now - m_lastReportMs);
-    if (m_lastReportMs) report(sinceReportMs);
+    if (m_lastReportMs) {
+      report(sinceReportMs);
+    } else if (MediaEngineControl* media = m_context.mediaEngine()) {
+      // Until its first sound, a new media engine tells the counts of the call before.
+      media->getEngineEvents(m_lastEvents);
+    }
     m_lastReportMs = now;
   }
   m_lastTickMs = now;

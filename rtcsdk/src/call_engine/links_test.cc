@@ -429,6 +429,17 @@ TEST_F(LinksTest, ABroadcastAnswersOnceAndAsksRarely) {
   EXPECT_EQ(relay.last<VosVideoRexferPacket>().requestTimeMs, 111u);
   EXPECT_EQ(relay.last<VosVideoRexferPacket>().payload, video.payload);
 
+  AudioLinkPacket voice;
+  voice.seq = 5;
+  voice.kind = 1;
+  voice.payload = "voice";
+  call().callManager()->sendAudioPacket(voice);
+  VosAudioRexferRequest voiceRequest;
+  voiceRequest.seqs = {5};
+  for (int listener = 0; listener < 20; ++listener) relay.send(voiceRequest);
+  run(1000);
+  EXPECT_EQ(relay.count<VosAudioRexferPacket>(), 1u);
+
   for (uint32_t user : {kPeer, kPeer + 1, kPeer + 2}) call().signals().switchVideoStream(user, 1);
   run(10);
   EXPECT_EQ(relay.count<VosLiveVideoStreamRequest>(), 1u);

@@ -18,24 +18,25 @@ void PacedAnswers::restart() {
   m_pacer = std::make_unique<SendPacer>(*this, pacedKbps(), 1.0f);
   m_audio.clear();
   m_video.clear();
-  m_videoKeys.clear();
+  m_keys.clear();
   m_waitingVideoBytes = 0;
   m_estimateMs = steadyMs();
 }
 
-void PacedAnswers::addAudio(size_t payloadSize, std::vector<uint8_t> datagram) {
+void PacedAnswers::addAudio(uint32_t key, size_t payloadSize, std::vector<uint8_t> datagram) {
   // What would wait behind answers this old comes too late.
   const uint64_t now = steadyMs();
   if (!m_audio.empty() && now - m_audio.front().addedMs >= kMaxWaitMs) return;
   const size_t size = payloadSize + kAudioOverhead;
-  m_audio.push_back({0, size, now, std::move(datagram)});
-  m_pacer->enqueue(SendPacer::kAudio, static_cast<uint32_t>(Media::kAudio), 0, -1, static_cast<int>(size));
+  m_audio.push_back({key, size, now, std::move(datagram)});
+  m_keys.emplace(Media::kAudio, key);
+  m_pacer->enqueue(SendPacer::kAudio, static_cast<uint32_t>(Media::kAudio), key, -1, static_cast<int>(size));
 }
 
 void PacedAnswers::addVideo(uint32_t key, size_t payloadSize, std::vector<uint8_t> datagram) {
   const size_t size = payloadSize + kVideoOverhead;
   m_video.push_back({key, size, steadyMs(), std::move(datagram)});
-  m_videoKeys.insert(key);
+  m_keys.emplace(Media::kVideo, key);
   m_waitingVideoBytes += size;
   m_pacer->enqueue(SendPacer::kVideo, static_cast<uint32_t>(Media::kVideo), key, -1, static_cast<int>(size));
 }
@@ -73,10 +74,8 @@ bool PacedAnswers::TimeToSendPacket(uint32_t kind, uint32_t, int64_t) {
   if (answers.empty()) return false;
   const Answer answer = std::move(answers.front());
   answers.pop_front();
-  if (media == Media::kVideo) {
-    m_videoKeys.erase(answer.key);
-    m_waitingVideoBytes -= answer.size;
-  }
+  m_keys.erase({media, answer.key});
+  if (media == Media::kVideo) m_waitingVideoBytes -= answer.size;
   m_resentBytes += answer.size;
   m_send(media, answer.datagram);
   return true;

@@ -6,6 +6,7 @@
 #include <memory>
 #include <set>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "call_engine/send_pacer.h"
@@ -24,10 +25,11 @@ class PacedAnswers : public PacedSender {
   // Forgets what waits, and starts the pacer afresh.
   void restart();
 
-  void addAudio(size_t payloadSize, std::vector<uint8_t> datagram);
-  // `key` tells a video packet among those of the link.
+  // `key` tells a packet among those of its medium on the link.
+  void addAudio(uint32_t key, size_t payloadSize, std::vector<uint8_t> datagram);
   void addVideo(uint32_t key, size_t payloadSize, std::vector<uint8_t> datagram);
-  bool holdsVideo(uint32_t key) const { return m_videoKeys.contains(key); }
+  // Many may ask for the same packet: one answer serves them all.
+  bool holds(Media media, uint32_t key) const { return m_keys.contains({media, key}); }
   // Whether another video packet would wait too long to be of use.
   bool isVideoFull(size_t payloadSize) const;
 
@@ -51,7 +53,7 @@ class PacedAnswers : public PacedSender {
   std::unique_ptr<SendPacer> m_pacer;
   std::deque<Answer> m_audio;
   std::deque<Answer> m_video;
-  std::set<uint32_t> m_videoKeys;
+  std::set<std::pair<Media, uint32_t>> m_keys;  // of both
   size_t m_waitingVideoBytes = 0;
 
   double m_sendRateEstimate = 500000;  // of fresh packets, bits per second

@@ -134,7 +134,7 @@ TEST_F(SendPacerTest, AnswersThatWouldComeTooLateAreNotKept) {
   const auto run = [&](uint32_t ms, bool isAsked) {
     sent = 0;
     for (const uint64_t endMs = g_nowMs + ms; g_nowMs < endMs; g_nowMs += 20) {
-      if (isAsked) answers.addAudio(100, {});
+      if (isAsked) answers.addAudio(static_cast<uint32_t>(g_nowMs), 100, {});
       answers.tick(resendKbps);
     }
     return sent;
@@ -151,10 +151,10 @@ TEST_F(SendPacerTest, ABroadcastWithoutVideoSendsLostVoiceAgain) {
   PacedAnswers answers([&](PacedAnswers::Media, std::span<const uint8_t>) { ++sent; });
   answers.restart();
   int resendKbps = 0;
-  constexpr int kPackets = 5000;
-  for (int i = 0; i < kPackets; ++i, g_nowMs += 20) {
+  constexpr uint32_t kPackets = 5000;
+  for (uint32_t i = 0; i < kPackets; ++i, g_nowMs += 20) {
     answers.countFresh(PacedAnswers::Media::kAudio, 100);
-    if (i % 5 == 0) answers.addAudio(100, {});
+    if (i % 5 == 0) answers.addAudio(i, 100, {});
     answers.tick(resendKbps);
   }
   EXPECT_NEAR(sent, kPackets / 5, 3);

@@ -24,7 +24,9 @@ constexpr size_t kMaxRequests = 10;
 StreamMessageScreener::Verdict StreamMessageScreener::onDataPacket(const StreamLinkPacket& packet,
                                                                    bool isResent) {
   const uint32_t seq = packet.streamSeq;
+  if (!isResent && isRestart(packet)) beginAnew();
   if (m_seen.contains(seq)) return Verdict::kDone;
+  if (!m_lastSeq) resumeBefore(packet);
   if (m_lastSeq && (seq <= m_lastSeq || seq - m_lastSeq > kMaxLead)) return Verdict::kDone;
   forgetMissing(seq);
   m_lastActivityMs = packet.receiveTimeMs;
@@ -33,7 +35,7 @@ StreamMessageScreener::Verdict StreamMessageScreener::onDataPacket(const StreamL
   if (!m_lastSeq) {
     log(kLogDebug, "send data packet %u last %u", seq, m_lastSeq);
     m_lastSeq = seq;
-    m_lastDeliveredMs = packet.receiveTimeMs;
+    m_lastSendTimeMs = packet.sendTimeMs;
     m_highestSeq = seq;
     return Verdict::kDeliver;
   }
@@ -52,6 +54,28 @@ StreamMessageScreener::Verdict StreamMessageScreener::onDataPacket(const StreamL
     m_held[seq] = packet;
   }
   return Verdict::kDone;
+}
+
+// A sender that crashed and came back counts from the beginning. A copy that is merely late was sent early.
+bool StreamMessageScreener::isRestart(const StreamLinkPacket& packet) const {
+  return packet.streamSeq <= m_lastSeq && static_cast<int32_t>(packet.sendTimeMs - m_lastSendTimeMs) > 0;
+}
+
+void StreamMessageScreener::beginAnew() {
+  if (!m_missing.empty() || !m_held.empty()) endStream();
+  m_seen.clear();
+  m_lastSeq = 0;
+  m_highestSeq = 0;
+}
+
+// After a silence or a loss the stream goes on where it stood, so that what was sent meanwhile is asked for.
+// A number from elsewhere begins it anew.
+void StreamMessageScreener::resumeBefore(const StreamLinkPacket& packet) {
+  const uint32_t seq = packet.streamSeq;
+  const uint32_t lastSeq = m_missing.empty() ? m_highestSeq : m_missing.begin()->first - 1;
+  if (!lastSeq || seq <= lastSeq || seq - lastSeq > kMaxGap) return;
+  m_lastSeq = lastSeq;
+  m_lastSendTimeMs = packet.sendTimeMs;
 }
 
 void StreamMessageScreener::onSyncSeq(uint32_t lastSeq) {
@@ -112,7 +136,7 @@ std::vector<uint32_t> StreamMessageScreener::getResendSeqList(uint64_t nowMs, ui
 }
 
 bool StreamMessageScreener::filterNextBroken(uint64_t nowMs) {
-  if (!m_lastDeliveredMs) return false;
+  if (!m_lastSeq) return false;
   std::set<uint32_t> broken;
   while (!m_missing.empty() && m_missing.begin()->second.sinceMs + kGiveUpMs <= nowMs) {
     broken.insert(m_missing.begin()->first);
@@ -146,7 +170,6 @@ bool StreamMessageScreener::filterNextBroken(uint64_t nowMs) {
 void StreamMessageScreener::reportLoss(size_t missed, size_t cached) {
   m_lastSeq = 0;
   m_lastActivityMs = 0;
-  m_lastDeliveredMs = 0;
   m_context.signals().streamMessageError({m_uid, m_streamId, kErrorStreamMessagesLost,
                                           static_cast<int32_t>(missed), static_cast<int32_t>(cached)});
 }
@@ -154,7 +177,7 @@ void StreamMessageScreener::reportLoss(size_t missed, size_t cached) {
 void StreamMessageScreener::deliver(const StreamLinkPacket& packet) {
   m_lastSeq = packet.streamSeq;
   m_highestSeq = std::max(m_highestSeq, m_lastSeq);
-  m_lastDeliveredMs = packet.receiveTimeMs;
+  m_lastSendTimeMs = packet.sendTimeMs;
   m_context.engineContext().eventNotifier().onStreamMessage(m_uid, m_streamId, packet.payload.data(),
                                                             packet.payload.size());
 }

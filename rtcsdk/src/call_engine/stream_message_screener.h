@@ -42,6 +42,9 @@ class StreamMessageScreener {
     Schedule::iterator nextRequest;
   };
 
+  bool isRestart(const StreamLinkPacket& packet) const;
+  void beginAnew();
+  void resumeBefore(const StreamLinkPacket& packet);
   void deliver(const StreamLinkPacket& packet);
   void deliverHeldInOrder();
   void endStream();
@@ -54,8 +57,8 @@ class StreamMessageScreener {
   const uint16_t m_streamId;
   std::unordered_map<uint32_t, uint64_t> m_seen;  // when they came
   std::map<uint32_t, StreamLinkPacket> m_held;
-  uint32_t m_lastSeq = 0;  // delivered; 0 when the next message may be any
-  uint64_t m_lastDeliveredMs = 0;
+  uint32_t m_lastSeq = 0;         // delivered; 0 at the start and after a loss
+  uint32_t m_lastSendTimeMs = 0;  // no message up to `m_lastSeq` was sent later, by the sender's clock
   uint64_t m_lastActivityMs = 0;
   uint32_t m_highestSeq = 0;  // missing messages are known up to here
   std::map<uint32_t, Missing> m_missing;

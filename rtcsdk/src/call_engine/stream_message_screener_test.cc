@@ -30,11 +30,12 @@ class StreamMessageScreenerTest : public testing::Test {
     packet.uid = kUser;
     packet.streamId = kStream;
     packet.streamSeq = seq;
+    packet.sendTimeMs = senderMs;
     packet.receiveTimeMs = nowMs;
     if (!isEnd) packet.payload = std::to_string(seq);
     const auto verdict = screener.onDataPacket(packet, isResent);
-    if (verdict == StreamMessageScreener::Verdict::kDeliver) heard += " " + packet.payload;
     listen();
+    if (verdict == StreamMessageScreener::Verdict::kDeliver) heard += " " + packet.payload;
   }
   // What the screener itself delivered.
   void listen() {
@@ -49,6 +50,7 @@ class StreamMessageScreenerTest : public testing::Test {
   TestContext context;
   CallContext call{*context, ""};
   uint64_t nowMs = steadyMs();
+  uint32_t senderMs = 0xffffff00;
   std::string heard;
   StreamMessageScreener screener{call, kUser, kStream};
 
@@ -144,6 +146,43 @@ TEST_F(StreamMessageScreenerTest, ASilentStreamBeginsAnew) {
   EXPECT_TRUE(screener.filterNextBroken(nowMs));
   listen();
   EXPECT_EQ(heard, " 1 lost:0+0 500");
+}
+
+TEST_F(StreamMessageScreenerTest, WhatWasSentDuringASilenceIsAskedFor) {
+  const auto silence = [&] {
+    nowMs += 5001;
+    EXPECT_TRUE(screener.filterNextBroken(nowMs));
+    heard.clear();
+  };
+  receive(1);
+  silence();
+  receive(4);
+  EXPECT_THAT(wanted(), ElementsAre(2, 3));
+  receive(3, false, true);
+  receive(2, false, true);
+  EXPECT_EQ(heard, " 2 3 4");
+
+  silence();
+  screener.onSyncSeq(6);
+  receive(7);
+  receive(6, false, true);
+  receive(5, false, true);
+  EXPECT_EQ(heard, " 5 6 7");
+
+  // What never comes holds the others back no longer than usual.
+  silence();
+  receive(9);
+  nowMs += 5000;
+  EXPECT_TRUE(screener.filterNextBroken(nowMs));
+  listen();
+  EXPECT_EQ(heard, " lost:1+1 9");
+}
+
+TEST_F(StreamMessageScreenerTest, ASenderThatStartsAgainIsHeardAtOnce) {
+  for (uint32_t seq : {1, 2, 3, 5}) receive(seq);
+  senderMs += 2000;
+  for (uint32_t seq : {1, 2, 4, 3}) receive(seq);
+  EXPECT_EQ(heard, " 1 2 3 lost:1+1 5 1 2 3 4");
 }
 
 TEST_F(StreamMessageScreenerTest, AnEarlyEndDeliversWhatIsThere) {

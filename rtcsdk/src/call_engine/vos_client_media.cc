@@ -219,10 +219,10 @@ void VosClient::onAudioRexferRequest(const VosAudioRexferRequest& request) {
   if (!cache || m_context.parameters().audio.muteMe()) return;
   for (uint16_t seq : request.seqs) {
     const AudioLinkPacket* packet = cache->find(seq);
-    if (!packet) continue;
+    if (!packet || m_answers.holds(PacedAnswers::Media::kAudio, seq)) continue;
     const auto answer = audioMessage<VosAudioRexferPacket>(*packet, m_context.session());
     if (isLive()) {
-      m_answers.addAudio(packet->payload.size(), packed(answer));
+      m_answers.addAudio(seq, packet->payload.size(), packed(answer));
     } else if (send(answer) == kSendOk) {
       m_qos.countAudioSent();
     }
@@ -236,7 +236,7 @@ void VosClient::onVideoRexferRequest(const VosVideoRexferRequest& request) {
   for (uint16_t seq : request.seqs) {
     const VideoLinkPacket* packet = cache->find(request.streamType, seq);
     const uint32_t key = videoKey(request.streamType, seq);
-    if (!packet || m_answers.holdsVideo(key)) continue;
+    if (!packet || m_answers.holds(PacedAnswers::Media::kVideo, key)) continue;
     if (m_answers.isVideoFull(packet->payload.size())) return;
     auto answer = videoMessage<VosVideoRexferPacket>(*packet, m_context.session());
     answer.requestTimeMs = request.requestTimeMs;

@@ -219,6 +219,8 @@ void HttpFlvDecoder::sendAudio(std::span<const uint8_t> frame) {
   constexpr uint32_t kTimestampStep = 960;
   AudioLinkPacket packet;
   packet.uid = kStreamUid;
+  // Repeated numbers would mean silence, in which the jitter buffer doesn't keep its delay.
+  packet.seq = static_cast<uint16_t>(m_audioPackets);
   packet.timestamp = m_audioPackets * kTimestampStep;
   packet.payloadType = kAacPayload;
   packet.payload = kVoicePacketHeader;

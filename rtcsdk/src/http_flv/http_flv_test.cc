@@ -141,6 +141,7 @@ TEST_F(HttpFlvDecoderTest, PacketsOfSoundLastAsLongAsTheirFrames) {
   for (uint32_t i = 0; i < 32; ++i) {
     EXPECT_EQ(received.audio[i].payload, i % 16 == 15 ? "\x30\x30\x10" : "\x30\x30\x10sound");
     EXPECT_EQ(received.audio[i].timestamp, i * 960);
+    EXPECT_EQ(received.audio[i].seq, i);
   }
 }
 

@@ -285,6 +285,9 @@ TEST_F(PeerManagerTest, NamesLostVoicePackets) {
   run(100);
   EXPECT_THAT(lostBefore(14), ElementsAre(11, 13));
   run(100);
+  peers->setPeerDelay(kPeer, 21846);  // three times as long is more than 16 bits hold
+  EXPECT_THAT(lostBefore(14), IsEmpty());
+  peers->setPeerDelay(kPeer, 0);
   call().parameters().session.resend.set(false);
   EXPECT_THAT(lostBefore(14), IsEmpty());
 }

@@ -14,7 +14,7 @@ RemotePeer::RemotePeer(CallContext& context, uint32_t uid) : m_context(context),
 
 uint16_t RemotePeer::requestIntervalMs() const {
   constexpr int kMinIntervalMs = 100;
-  return static_cast<uint16_t>(std::max(kMinIntervalMs, 3 * delayMs));
+  return static_cast<uint16_t>(std::clamp(3 * delayMs, kMinIntervalMs, int{UINT16_MAX}));
 }
 
 bool RemotePeer::isLive() const {

@@ -185,9 +185,8 @@ int32_t AcmReceiver::LastAudioCodec(CodecInst* codec) const {
 // ---- Sound in
 
 // Runs on past 32 bits without a jump.
-uint32_t AcmReceiver::NowInTimestamp(int32_t codec_id) const {
-  return static_cast<uint32_t>(clock_.TimeInMilliseconds()) *
-         static_cast<uint32_t>(TimestampRate(codec_id) / 1000);
+uint32_t AcmReceiver::NowInTimestamp(int32_t timestamp_rate) const {
+  return static_cast<uint32_t>(clock_.TimeInMilliseconds()) * static_cast<uint32_t>(timestamp_rate / 1000);
 }
 
 // A redundant payload belongs to the codec that its first block names.
@@ -210,9 +209,12 @@ int32_t AcmReceiver::InsertPacket(const VrtcRTPHeader& header, std::span<const u
       VRTC_LOG(kLogError) << "InsertPacket: Payload-type " << int{payload_type} << " is not registered.";
       return -1;
     }
-    receive_timestamp = NowInTimestamp(codec_id);
-
     const bool comfort_noise = IsComfortNoise(codec_id);
+    // Noise comes between the packets of a codec and counts as it does.
+    const int32_t timestamp_rate =
+        TimestampRate(comfort_noise && last_audio_codec_id_ >= 0 ? last_audio_codec_id_ : codec_id);
+    receive_timestamp = NowInTimestamp(timestamp_rate);
+
     // There is no comfort noise in stereo.
     if (comfort_noise && last_audio_codec_id_ >= 0 && decoders_[last_audio_codec_id_]->channels > 1) return 0;
     const bool new_codec = !comfort_noise && codec_id != last_audio_codec_id_;
@@ -220,7 +222,7 @@ int32_t AcmReceiver::InsertPacket(const VrtcRTPHeader& header, std::span<const u
       last_audio_codec_id_ = codec_id;
       if (nack_) {
         nack_->Reset();
-        nack_->UpdateSampleRate(TimestampRate(codec_id));
+        nack_->UpdateSampleRate(timestamp_rate);
       }
     }
     if (nack_) nack_->UpdateLastReceivedPacket(header.sequence_number, header.timestamp);
@@ -228,7 +230,7 @@ int32_t AcmReceiver::InsertPacket(const VrtcRTPHeader& header, std::span<const u
       initial_delay_->UpdateLastReceivedPacket(
           header, receive_timestamp,
           comfort_noise ? InitialDelayManager::kCngPacket : InitialDelayManager::kAudioPacket, new_codec,
-          TimestampRate(codec_id), &missing);
+          timestamp_rate, &missing);
     }
   }
   InsertStreamOfSyncPackets(missing);
@@ -263,7 +265,7 @@ int32_t AcmReceiver::GetAudio(int32_t desired_hz, AudioFrame* frame) {
     if (initial_delay_) {
       silence = GetSilence(desired_hz, frame);
       if (last_audio_codec_id_ >= 0) {
-        initial_delay_->LatePackets(NowInTimestamp(last_audio_codec_id_), &late);
+        initial_delay_->LatePackets(NowInTimestamp(TimestampRate(last_audio_codec_id_)), &late);
       }
     }
   }

@@ -95,7 +95,7 @@ class AcmReceiver {
   int32_t RtpHeaderToCodecIndex(uint8_t payload_type, std::span<const uint8_t> payload) const;
   CodecInst CodecOf(int32_t codec_id) const;
   void Forget(int32_t codec_id);
-  uint32_t NowInTimestamp(int32_t codec_id) const;
+  uint32_t NowInTimestamp(int32_t timestamp_rate) const;
   void InsertStreamOfSyncPackets(InitialDelayManager::SyncStream stream);
 
   bool GetSilence(int32_t desired_hz, AudioFrame* frame);

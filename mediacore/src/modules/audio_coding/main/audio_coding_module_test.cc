@@ -14,7 +14,9 @@
 #include <utility>
 #include <vector>
 
+#include "modules/audio_coding/acm2/acm_codec_database.h"
 #include "modules/audio_coding/audio_profile.h"
+#include "modules/audio_coding/main/acm_receiver.h"
 #include "modules/audio_coding/neteq/test_clock.h"
 
 namespace VoctaRTC {
@@ -549,6 +551,30 @@ TEST_F(AudioCodingModuleTest, ComfortNoiseDoesNotDisturbStereo) {
   EXPECT_EQ(Play().num_channels_, 2);
   EXPECT_EQ(receiver->ReceiveCodec(&codec), 0);
   EXPECT_STREQ(codec.name, "G722_2ch");
+}
+
+// G.722's timestamps run at half the rate of the noise between its words.
+TEST(AcmReceiverTest, APauseIsNoJitter) {
+  TestClock clock;
+  clock.now = 1'000'000;
+  acm2::AcmReceiver receiver({.clock = &clock});
+  VrtcRTPHeader header = {.ssrc = 1};
+  for (const char* name : {"G722", "CN"}) {
+    const CodecInst codec = Codec(name, 16000);
+    ASSERT_EQ(receiver.AddCodec(acm2::ACMCodecDB::CodecId(codec), codec.payload_type, 1), 0);
+  }
+  const std::vector<uint8_t> speech(160), noise = {40};
+  for (int packet = 0; packet < 100; ++packet) {
+    const bool is_pause = packet / 10 % 2 == 1;
+    header.payload_type = Codec(is_pause ? "CN" : "G722", 16000).payload_type;
+    ASSERT_GE(receiver.InsertPacket(header, is_pause ? noise : speech), 0);
+    ++header.sequence_number;
+    header.timestamp += 160;
+    clock.now += 20;
+  }
+  RtcpStatistics statistics;
+  receiver.neteq().GetRtcpStatisticsNoReset(&statistics);
+  EXPECT_EQ(statistics.jitter, 0u);
 }
 
 }  // namespace

@@ -58,7 +58,8 @@ int DelayManager::Update(uint16_t sequence_number, uint32_t timestamp, int sampl
   if (first_packet_received_) {
     const int length_ms = PacketLength(sequence_number, timestamp, sample_rate_hz);
     if (length_ms > 0) {
-      if (streaming_mode_) UpdateCumulativeSums(sequence_number, length_ms);
+      UpdateCumulativeSums(sequence_number, length_ms);
+      UpdateRecentPeriods(length_ms);
       const int inter_arrival_time = InterArrivalTime(sequence_number, length_ms);
       UpdateHistogram(inter_arrival_time);
       target_level_ = CalculateTargetLevel(inter_arrival_time, late);
@@ -113,6 +114,7 @@ void DelayManager::UpdateCumulativeSums(uint16_t sequence_number, int packet_len
   const int expected = Distance(last_sequence_number_, sequence_number) * 256;
   iat_cumulative_sum_ =
       std::max(0, iat_cumulative_sum_ + inter_arrival_time - expected - kCumulativeSumDrift);
+  if (!streaming_mode_) return;
   if (iat_cumulative_sum_ > max_iat_cumulative_sum_) {
     max_iat_cumulative_sum_ = iat_cumulative_sum_;
     max_timer_ms_ = 0;
@@ -120,36 +122,48 @@ void DelayManager::UpdateCumulativeSums(uint16_t sequence_number, int packet_len
   if (max_timer_ms_ > kMaxKeptMs) max_iat_cumulative_sum_ -= kCumulativeSumDrift;
 }
 
+void DelayManager::UpdateRecentPeriods(int packet_length_ms) {
+  const int32_t sum = iat_cumulative_sum_;
+  if (recent_.length_ms >= kRecentPeriodMs) previous_ = std::exchange(recent_, {0, sum, sum});
+  recent_.length_ms += packet_length_ms;
+  recent_.min_sum = std::min(recent_.min_sum, sum);
+  recent_.max_sum = std::max(recent_.max_sum, sum);
+}
+
+int DelayManager::RecentMaximum() const {
+  const int32_t behind =
+      std::max(recent_.max_sum, previous_.max_sum) - std::min(recent_.min_sum, previous_.min_sum);
+  return 1 + ((behind + 128) >> 8);
+}
+
 int DelayManager::CalculateTargetLevel(int inter_arrival_time, bool late) {
   const int32_t late_share = streaming_mode_ ? kLateShareStreaming : kLateShare;
   int level = 1;
   int32_t later = kOne - iat_vector_[0] - iat_vector_[1];
   while (later > late_share && level < kMaxIat) later -= iat_vector_[++level];
-  const int recent_maximum = RecentMaximum(inter_arrival_time);
-  if (!streaming_mode_) level = std::min(level, std::max(recent_maximum, 1));
+  if (!streaming_mode_) level = std::min(level, RecentMaximum());
   base_target_level_ = level;
 
   if (!late) {
     const bool peaks_recur = peak_detector_.Update(inter_arrival_time, level);
     long_period_predictor_.Update(inter_arrival_time, level);
     const int predicted = long_period_predictor_.GetMinimumDelay();
-    level = std::max(level, peaks_recur ? peak_detector_.MaxPeakHeight() : predicted);
+    level = std::max(level, peaks_recur ? PeakLevel() : predicted);
   }
   return std::max(level, 1) << 8;
 }
 
-int DelayManager::RecentMaximum(int inter_arrival_time) {
-  if (recent_.length_ms >= kRecentPeriodMs) previous_ = std::exchange(recent_, {.max_iat = 0});
-  recent_.length_ms += packet_length_ms_;
-  recent_.max_iat = std::max(recent_.max_iat, inter_arrival_time);
-  return std::max(recent_.max_iat, previous_.max_iat);
+int DelayManager::PeakLevel() const {
+  const int height = peak_detector_.MaxPeakHeight();
+  return peak_detector_.IsPeakDue() ? height : std::min(height, RecentMaximum());
 }
 
 void DelayManager::LimitTargetLevel() {
   least_required_delay_ms_ = (target_level_ * packet_length_ms_) >> 8;
   if (packet_length_ms_ > 0) {
-    const int minimum_ms =
-        std::max({minimum_delay_ms_, derived_minimum_delay_ms_, multi_frame_minimum_delay_ms_});
+    const int derived_ms =
+        std::clamp(RecentMaximum() * packet_length_ms_, derived_least_delay_ms_, derived_minimum_delay_ms_);
+    const int minimum_ms = std::max({minimum_delay_ms_, derived_ms, multi_frame_minimum_delay_ms_});
     target_level_ = std::max(target_level_, (minimum_ms << 8) / packet_length_ms_);
     if (maximum_delay_ms_ > 0)
       target_level_ = std::min(target_level_, (maximum_delay_ms_ << 8) / packet_length_ms_);
@@ -209,9 +223,10 @@ bool DelayManager::SetMinimumDelay(int delay_ms) {
   return true;
 }
 
-bool DelayManager::SetDerivedMinimumDelay(int delay_ms) {
+bool DelayManager::SetDerivedMinimumDelay(int delay_ms, int least_ms) {
   if (!CanKeepMinimum(delay_ms)) return false;
   derived_minimum_delay_ms_ = delay_ms;
+  derived_least_delay_ms_ = least_ms;
   return true;
 }
 

@@ -60,7 +60,8 @@ class DelayManager {
 
   // Limits in ms; 0 is none. Return false for one that can't be kept.
   bool SetMinimumDelay(int delay_ms);
-  bool SetDerivedMinimumDelay(int delay_ms);  // from the jitter measured elsewhere
+  // From the jitter measured elsewhere: `delay_ms` while packets come so late, and never below `least_ms`.
+  bool SetDerivedMinimumDelay(int delay_ms, int least_ms);
   bool SetMaximumDelay(int delay_ms);
   // Packets of several frames need their length in the buffer.
   void AdjustMinDelayForMultiFrame(int delay_ms) { multi_frame_minimum_delay_ms_ = delay_ms; }
@@ -72,9 +73,12 @@ class DelayManager {
   int InterArrivalTime(uint16_t sequence_number, int packet_length_ms) const;
   void UpdateHistogram(int inter_arrival_time);
   void UpdateCumulativeSums(uint16_t sequence_number, int packet_length_ms);
+  void UpdateRecentPeriods(int packet_length_ms);
+  // How many packets must be held for the latest one of the last 4 to 8 s of sound.
+  int RecentMaximum() const;
   int CalculateTargetLevel(int inter_arrival_time, bool late);
-  // The longest inter-arrival time of the last 4 to 8 s of sound.
-  int RecentMaximum(int inter_arrival_time);
+  // What recurring peaks ask for.
+  int PeakLevel() const;
   void LimitTargetLevel();
   bool CanKeepMinimum(int delay_ms) const;
 
@@ -94,22 +98,26 @@ class DelayManager {
   int32_t base_target_level_ = 0;
   int32_t target_level_ = 0;  // Q8
 
-  // The histogram takes a minute to forget a bad time, and the delay must not stay for so long.
+  int32_t iat_cumulative_sum_ = 0;  // how far arrivals have fallen behind, in Q8 packets
+
+  // The range of that sum. The histogram takes a minute to forget a bad time, and the jitter measured
+  // elsewhere half of one: the delay must not stay for so long.
   struct Period {
     int32_t length_ms = 0;
-    int32_t max_iat = kMaxIat;
+    int32_t min_sum = 0;
+    int32_t max_sum = kMaxIat << 8;
   };
   Period recent_;
   Period previous_;
 
-  // While streaming, how far arrivals have fallen behind, in Q8 packets, and the most in recent minutes.
+  // While streaming, the most that arrivals fell behind in recent minutes.
   bool streaming_mode_ = false;
-  int32_t iat_cumulative_sum_ = 0;
   int32_t max_iat_cumulative_sum_ = 0;
   int32_t max_timer_ms_ = 0;
 
   int32_t minimum_delay_ms_ = 0;
   int32_t derived_minimum_delay_ms_ = 0;
+  int32_t derived_least_delay_ms_ = 0;
   int32_t multi_frame_minimum_delay_ms_ = 0;
   int32_t maximum_delay_ms_ = 1024;
   int32_t least_required_delay_ms_ = 1024;

@@ -81,6 +81,22 @@ TEST_F(DelayManagerTest, RecurringPeaksAreCovered) {
   EXPECT_EQ(delay_.TargetLevel(), 1 << 8);
 }
 
+TEST_F(DelayManagerTest, PeakLongAfterTheOthersIsNotExpectedAgain) {
+  const auto peak = [this](int height_ms) {
+    Arrive(height_ms);
+    for (int i = 1; i < height_ms / kPacketMs; ++i) Arrive(0);
+  };
+  ArriveRegularly(500);
+  peak(100);
+  ArriveRegularly(20);
+  peak(100);
+  ArriveRegularly(9000 / kPacketMs);
+  peak(400);
+  EXPECT_EQ(delay_.TargetLevel(), 20 << 8);
+  ArriveRegularly(9000 / kPacketMs);
+  EXPECT_EQ(delay_.TargetLevel(), 1 << 8);
+}
+
 TEST_F(DelayManagerTest, EpisodeThatRecursAfter20SecondsIsForeseen) {
   ArriveRegularly(500);
   for (int episode = 0; episode < 3; ++episode) {
@@ -106,12 +122,23 @@ TEST_F(DelayManagerTest, KeepsTheLimits) {
   EXPECT_EQ(delay_.TargetLevel(), 10 << 8);
 
   EXPECT_TRUE(delay_.SetMinimumDelay(0));
-  EXPECT_TRUE(delay_.SetDerivedMinimumDelay(120));
+  EXPECT_TRUE(delay_.SetDerivedMinimumDelay(120, 100));
   delay_.AdjustMinDelayForMultiFrame(60);
   Arrive(kPacketMs);
   EXPECT_EQ(delay_.TargetLevel(), 6 << 8);
   EXPECT_TRUE(delay_.SetMaximumDelay(100));
   Arrive(kPacketMs);
+  EXPECT_EQ(delay_.TargetLevel(), 5 << 8);
+}
+
+TEST_F(DelayManagerTest, JitterMeasuredElsewhereCountsWhilePacketsComeLate) {
+  EXPECT_TRUE(delay_.SetDerivedMinimumDelay(400, 100));
+  ArriveRegularly(9000 / kPacketMs);
+  EXPECT_EQ(delay_.TargetLevel(), 5 << 8);
+  for (int i = 0; i < 20; ++i) Arrive(kPacketMs + 10);
+  EXPECT_EQ(delay_.TargetLevel(), 11 << 8);
+  for (int i = 0; i < 20; ++i) Arrive(kPacketMs - 10);
+  ArriveRegularly(9000 / kPacketMs);
   EXPECT_EQ(delay_.TargetLevel(), 5 << 8);
 }
 

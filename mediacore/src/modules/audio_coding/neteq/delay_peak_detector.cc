@@ -29,6 +29,11 @@ bool DelayPeakDetector::Update(int inter_arrival_time, int target_level) {
   return peak_found_;
 }
 
+bool DelayPeakDetector::IsPeakDue() const {
+  return std::ranges::count_if(
+             peaks_, [this](const Peak& peak) { return since_last_peak_ms_ <= 2 * peak.period_ms; }) > 1;
+}
+
 void DelayPeakDetector::AddPeak(int height) {
   if (since_last_peak_ms_ > 2 * kMaxPeakPeriodMs) {  // the network has changed
     Reset();

@@ -17,6 +17,8 @@ class DelayPeakDetector {
   void IncrementCounter(int elapsed_ms);
 
   bool peak_found() const { return peak_found_; }
+  // Whether more than one of their periods lets another peak be expected: a single long one may be chance.
+  bool IsPeakDue() const;
   // Of the peaks remembered; -1 without any.
   int MaxPeakHeight() const;
   int MaxPeakPeriod() const;

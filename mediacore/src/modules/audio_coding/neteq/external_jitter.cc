@@ -7,7 +7,6 @@
 namespace VoctaRTC {
 namespace {
 
-constexpr int kMinimumMs = 100;
 constexpr int kBoostedCalls = 4;
 
 bool IsAudience() {

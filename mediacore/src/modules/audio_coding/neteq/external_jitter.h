@@ -10,6 +10,8 @@ namespace VoctaRTC {
 // Turns the jitter that was measured outside the jitter buffer into a minimum delay.
 class ExternalJitter {
  public:
+  static constexpr int kMinimumMs = 100;
+
   explicit ExternalJitter(Clock& clock) : clock_(clock) {}
 
   // Flagged values are followed faster, and so are the next four. Returns the delay in ms, or nothing for a

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "common_audio/signal_processing/signal_processing_library.h"
+#include "modules/audio_coding/audio_profile.h"
 #include "modules/audio_coding/neteq/dsp_helper.h"
 #include "system_wrappers/log_message.h"
 
@@ -156,7 +157,10 @@ bool NetEqImpl::SetAudioRouting(int routing) {
 bool NetEqImpl::SetExternalJitterInfo(int jitter_ms, bool flagged) {
   const std::scoped_lock lock(lock_);
   const auto minimum_ms = external_jitter_.Update(jitter_ms, flagged, delay_manager_.GetMinimumDelay());
-  return minimum_ms && delay_manager_.SetDerivedMinimumDelay(*minimum_ms);
+  if (!minimum_ms) return false;
+  // In a live broadcast the voice waits for its picture, however early it comes itself.
+  const bool waits = flagged && AudioProfile::Current().IsLiveBroadcast();
+  return delay_manager_.SetDerivedMinimumDelay(*minimum_ms, waits ? *minimum_ms : ExternalJitter::kMinimumMs);
 }
 
 int NetEqImpl::LeastRequiredDelayMs() const {

@@ -13,6 +13,7 @@
 #include "codecs/oqta/test_speech.h"
 #include "modules/audio_coding/acm2/acm_codec_database.h"
 #include "modules/audio_coding/acm2/acm_generic_codec.h"
+#include "modules/audio_coding/audio_profile.h"
 #include "modules/audio_coding/neteq/emulated_call.h"
 #include "modules/audio_coding/neteq/test_voice.h"
 
@@ -182,6 +183,23 @@ TEST(NetEqTest, DelayDoesNotStayAfterABadMinute) {
   call.set_network([](int) { return 40; });
   call.Run(10'000, &heard);
   EXPECT_LE(heard.back().delay_ms, clean_ms + 20);
+}
+
+TEST(NetEqTest, VoiceWaitsForALatePictureInALiveBroadcastOnly) {
+  struct Profile : AudioProfile {
+    int32_t GetInt(const char*, int32_t) const override { return is_live; }
+    bool is_live = false;
+  } profile;
+  AudioProfile::Install(&profile);
+  for (const bool is_live : {false, true}) {
+    profile.is_live = is_live;
+    EmulatedCall call(EmulatedCall::kL16, Speech(), [](int) { return 40; });
+    for (int i = 0; i < 5; ++i) call.neteq().SetExternalJitterInfo(400, true);
+    Blocks heard;
+    call.Run(12'000, &heard);
+    EXPECT_EQ(heard.back().delay_ms > 300, is_live) << heard.back().delay_ms;
+  }
+  AudioProfile::Install(nullptr);
 }
 
 TEST(NetEqTest, ClocksMayDrift) {
