@@ -136,14 +136,13 @@ std::vector<uint32_t> StreamMessageScreener::getResendSeqList(uint64_t nowMs, ui
 }
 
 bool StreamMessageScreener::filterNextBroken(uint64_t nowMs) {
-  if (!m_lastSeq) return false;
   std::set<uint32_t> broken;
   while (!m_missing.empty() && m_missing.begin()->second.sinceMs + kGiveUpMs <= nowMs) {
     broken.insert(m_missing.begin()->first);
     forgetMissing(m_missing.begin()->first);
   }
   if (broken.empty()) {
-    if (!m_lastActivityMs || m_lastActivityMs + kGiveUpMs >= nowMs) return false;
+    if (!m_lastSeq || !m_lastActivityMs || m_lastActivityMs + kGiveUpMs >= nowMs) return false;
     reportLoss(0, 0);
     deliverHeldInOrder();
     return true;

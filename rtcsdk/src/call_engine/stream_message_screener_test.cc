@@ -178,6 +178,25 @@ TEST_F(StreamMessageScreenerTest, WhatWasSentDuringASilenceIsAskedFor) {
   EXPECT_EQ(heard, " lost:1+1 9");
 }
 
+TEST_F(StreamMessageScreenerTest, WhatWasSentDuringASilenceIsGivenUpInTheEnd) {
+  receive(1);
+  nowMs += 5001;
+  EXPECT_TRUE(screener.filterNextBroken(nowMs));
+  heard.clear();
+
+  screener.onSyncSeq(3);
+  EXPECT_THAT(wanted(), ElementsAre(2, 3));
+  nowMs += 5000;
+  EXPECT_TRUE(screener.filterNextBroken(nowMs));
+  listen();
+  EXPECT_EQ(heard, " lost:2+0");
+  nowMs += 5001;
+  EXPECT_FALSE(screener.filterNextBroken(nowMs));
+  EXPECT_THAT(wanted(), IsEmpty());
+  receive(4);
+  EXPECT_EQ(heard, " lost:2+0 4");
+}
+
 TEST_F(StreamMessageScreenerTest, ASenderThatStartsAgainIsHeardAtOnce) {
   for (uint32_t seq : {1, 2, 3, 5}) receive(seq);
   senderMs += 2000;

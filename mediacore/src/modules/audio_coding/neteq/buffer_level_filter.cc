@@ -1,6 +1,7 @@
 #include "modules/audio_coding/neteq/buffer_level_filter.h"
 
 #include <algorithm>
+#include <cstdint>
 
 namespace VoctaRTC {
 
@@ -9,8 +10,9 @@ void BufferLevelFilter::Update(int buffer_size_packets, int time_stretched_sampl
   filtered_current_level_ =
       ((level_factor_ * filtered_current_level_) >> 8) + (256 - level_factor_) * buffer_size_packets;
   if (time_stretched_samples != 0 && packet_length_samples > 0) {
-    const int stretched = time_stretched_samples * 256 / packet_length_samples;
-    filtered_current_level_ = std::max(0, filtered_current_level_ - stretched);
+    // The samples are counted by the timestamps of their sender, which may jump.
+    const int64_t stretched = int64_t{time_stretched_samples} * 256 / packet_length_samples;
+    filtered_current_level_ = static_cast<int>(std::max<int64_t>(0, filtered_current_level_ - stretched));
   }
 }
 

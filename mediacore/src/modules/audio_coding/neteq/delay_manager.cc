@@ -16,7 +16,8 @@ constexpr int32_t kLateShareStreaming = 536871;  // 0.05 %
 
 constexpr int kStartLevel = 4;
 constexpr int kLimitWindowMs = 20;
-constexpr int kCumulativeSumDrift = 2;  // Q8
+constexpr int kCumulativeSumDrift = 2;      // Q8
+constexpr int kMaxCumulativeSum = 1 << 23;  // Q8; a sender's numbers may jump back again and again
 constexpr int kMaxKeptMs = 600'000;
 constexpr int kRecentPeriodMs = 4000;
 
@@ -112,8 +113,10 @@ void DelayManager::UpdateHistogram(int inter_arrival_time) {
 void DelayManager::UpdateCumulativeSums(uint16_t sequence_number, int packet_length_ms) {
   const int inter_arrival_time = (packet_iat_ms_ << 8) / packet_length_ms;
   const int expected = Distance(last_sequence_number_, sequence_number) * 256;
+  // What the sum forgets would look like jitter in its recent range.
+  const int drift = streaming_mode_ ? kCumulativeSumDrift : 0;
   iat_cumulative_sum_ =
-      std::max(0, iat_cumulative_sum_ + inter_arrival_time - expected - kCumulativeSumDrift);
+      std::clamp(iat_cumulative_sum_ + inter_arrival_time - expected - drift, 0, kMaxCumulativeSum);
   if (!streaming_mode_) return;
   if (iat_cumulative_sum_ > max_iat_cumulative_sum_) {
     max_iat_cumulative_sum_ = iat_cumulative_sum_;

@@ -142,6 +142,22 @@ TEST_F(DelayManagerTest, JitterMeasuredElsewhereCountsWhilePacketsComeLate) {
   EXPECT_EQ(delay_.TargetLevel(), 5 << 8);
 }
 
+TEST_F(DelayManagerTest, ASlowerNetworkIsNoJitter) {
+  for (int i = 0; i < 100; ++i) {
+    Arrive(5 * kPacketMs);
+    for (int early = 0; early < 4; ++early) Arrive(0);
+  }
+  Arrive(400);
+  ArriveRegularly(9000 / kPacketMs);
+  EXPECT_EQ(delay_.TargetLevel(), 1 << 8);
+}
+
+TEST_F(DelayManagerTest, JumpsBackDoNotAddUpWithoutEnd) {
+  for (int i = 0; i < 1000; ++i) Arrive(kPacketMs, 0x7fff);  // half a turn of the numbers
+  ArriveRegularly(9000 / kPacketMs);
+  EXPECT_EQ(delay_.TargetLevel(), 1 << 8);
+}
+
 TEST(BufferLevelFilterTest, FollowsTheBufferAndCountsStretchesAtOnce) {
   BufferLevelFilter filter;
   filter.SetTargetBufferLevel(1);
@@ -150,6 +166,8 @@ TEST(BufferLevelFilterTest, FollowsTheBufferAndCountsStretchesAtOnce) {
   const int before = filter.filtered_current_level();
   filter.Update(5, 640, 320);
   EXPECT_NEAR(filter.filtered_current_level(), before - 512, 10);
+  filter.Update(5, 1 << 30, 320);  // timestamps jumped
+  EXPECT_EQ(filter.filtered_current_level(), 0);
 }
 
 TEST(ExternalJitterTest, IsSmoothedAndCapped) {
