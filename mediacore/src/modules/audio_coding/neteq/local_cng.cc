@@ -99,11 +99,13 @@ void LocalCng::TrackMinimum(const Adaptation& adaptation) {
   constexpr int kFirstBlocks = 50;
   constexpr int kMaxCount = 2000;
   if (block_count_ > kFirstBlocks) {
+    const float old_weight = adaptation.old_minimum;
+    const float rise = adaptation.rise;
     for (int k = 0; k < kBins; ++k) {
-      float& minimum = minimum_[k];
-      minimum = minimum > power_[k]
-                    ? (adaptation.old_minimum * minimum + (1 - adaptation.old_minimum) * power_[k]) * 1.0002F
-                    : minimum * adaptation.rise;
+      const float minimum = minimum_[k];
+      const float fallen = (old_weight * minimum + (1 - old_weight) * power_[k]) * 1.0002F;
+      const float risen = minimum * rise;
+      minimum_[k] = minimum > power_[k] ? fallen : risen;
     }
   }
   initial_phase_ = block_count_ < (sample_rate_hz_ == 32000 ? 1000 : 500 * fs_mult_);
