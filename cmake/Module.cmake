@@ -2,8 +2,7 @@
 #   SOURCES      files of the library; without any, the module is headers alone
 #   USES         modules and libraries that its headers or sources include
 #   TESTS        test files; they become one program, `name`_test
-#   TEST_USES    what only the tests need
-#   TEST_DATA    folders or files that the tests read, found through the macro TEST_DATA_DIR
+#   TEST_USES    what only the tests need; they find the module's folder through the macro TEST_DATA_DIR
 #   SHARED       a shared library, for what a process may have only once
 #   THREADED     the tests run several threads: they also run under the thread sanitizer
 #   FUZZ         fuzz targets, one program for each file, `file's name`
@@ -57,7 +56,9 @@ function(module name)
       target_link_libraries(${fuzzer} PRIVATE ${name})
       target_link_options(${fuzzer} PRIVATE -fsanitize=fuzzer)
       add_dependencies(fuzz_targets ${fuzzer})
-      add_test(NAME fuzz.${fuzzer} COMMAND ${fuzzer} -max_total_time=5 -timeout=5 -rss_limit_mb=2048)
+      # Without its progress lines, what a failing fuzzer prints begins with the fault.
+      add_test(NAME fuzz.${fuzzer} COMMAND ${fuzzer} -max_total_time=5 -timeout=5 -rss_limit_mb=2048 -verbosity=0
+                                           -print_funcs=0)
       set_tests_properties(fuzz.${fuzzer} PROPERTIES LABELS fuzz)
     endforeach()
   endif()

@@ -27,8 +27,6 @@ class EventNotifierTest : public testing::Test {
   EventNotifierTest() : context(nullptr, settings(), services()), notifier(context.eventNotifier()) {
     context.resetTaskContext(std::make_unique<CallContext>(context, ""));
   }
-  // The handler may not be called any more.
-  ~EventNotifierTest() override { notifier.stopNotificationThread(true); }
 
   CallContext& call() { return *context.getTaskContext(); }
 

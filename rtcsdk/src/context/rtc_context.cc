@@ -47,6 +47,7 @@ RtcContext::RtcContext(IRtcEngineEx* engine, const RtcEngineContextEx& settings,
 
 RtcContext::~RtcContext() {
   while (!m_taskContexts.empty()) removeTaskContext(m_taskContexts.begin()->first);
+  m_eventNotifier->stopNotificationThread(true);
 }
 
 bool RtcContext::hasEventLoop() const { return m_networkEngine->eventBase(); }

@@ -45,7 +45,8 @@ class RtcContext {
   RtcContext(IRtcEngineEx* engine, const RtcEngineContextEx& settings, CallServices services = {});
   RtcContext(const RtcContext&) = delete;
   RtcContext& operator=(const RtcContext&) = delete;
-  // Ends the task contexts first and saves the cache.
+  // Ends the task contexts first and saves the cache. Unless the notification thread was stopped before,
+  // waits for the event that it delivers: the handler may be deleted afterwards.
   ~RtcContext();
 
   // False when the system gave no event loop: the context is then good for nothing.

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <future>
 #include <thread>
 
 #include "context/call_context.h"
@@ -35,6 +37,25 @@ TEST(RtcContextTest, OneTaskContextForEachId) {
     EXPECT_NE(context->getTaskContext(), nullptr);
   }
   EXPECT_THAT(events, ElementsAre("first ends", "second ends"));
+}
+
+// Whoever ends a context deletes the handler next.
+TEST(RtcContextTest, EndsOnlyWhenTheHandlerHasReturned) {
+  struct SlowHandler : IRtcEngineEventHandler {
+    void onCameraReady() override {
+      entered.set_value();
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      returned = true;
+    }
+    std::promise<void> entered;
+    std::atomic<bool> returned = false;
+  } handler;
+  {
+    RtcContext context(nullptr, {.eventHandler = &handler});
+    context.eventNotifier().onCameraReady();
+    handler.entered.get_future().wait();
+  }
+  EXPECT_TRUE(handler.returned);
 }
 
 TEST(RtcContextTest, LooksUpTheAddressesThatTheNetworkCanUse) {

@@ -16,8 +16,6 @@ class TestContext {
  public:
   explicit TestContext(CallServices services = {}, const char* appId = "0123456789abcdef")
       : m_context(nullptr, {.eventHandler = &m_handler, .appId = appId}, std::move(services)) {}
-  // The handler may not be called any more.
-  ~TestContext() { m_context.eventNotifier().stopNotificationThread(true); }
 
   RtcContext& operator*() { return m_context; }
   RtcContext* operator->() { return &m_context; }
