@@ -57,7 +57,7 @@ void packetEncryptor(benchmark::State& state) {
   for (auto _ : state) {
     if (packet.seq++ % 256 == 0) packet.createTimeMs = steadyMs();  // just made
     packet.payload.assign(kPacketSize, 'v');
-    encryptor->processAudio(packet);
+    encryptor->onAudioPacket(packet);
     benchmark::DoNotOptimize(packet.payload.data());
   }
   state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * kPacketSize));

@@ -10,6 +10,7 @@
 #include <sys/ioctl.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <thread>
 
 namespace host {
@@ -62,12 +63,15 @@ TEST(HostNetworkTest, TellsOfChanges) {
 }
 
 TEST(CpuMeterTest, SeesWhatTheProcessComputes) {
+  const auto start = std::chrono::steady_clock::now();
   CpuMeter meter;
   const clock_t end = std::clock() + CLOCKS_PER_SEC / 20;
   while (std::clock() < end) {
   }
   const CpuMeter::Load load = meter.read();
-  EXPECT_GT(load.process, 500);
+  // A busy machine takes longer for those 50 ms.
+  const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - start;
+  EXPECT_GE(load.process, static_cast<int>(10'000 * 0.045 / passed.count()));
   EXPECT_GT(load.system, 0);
   EXPECT_LE(load.system, 10'000);
 }

@@ -6,6 +6,7 @@
 
 #include <array>
 #include <optional>
+#include <thread>
 
 namespace vocta::rtc::testing {
 namespace {
@@ -24,7 +25,7 @@ class BareClient {
   }
 
   template <class M>
-  std::optional<M> receive(int timeoutMs = 2000) {
+  std::optional<M> receive(int timeoutMs = 10'000) {
     pollfd polled{m_fd, POLLIN, 0};
     while (poll(&polled, 1, timeoutMs) > 0) {
       const ssize_t size = recv(m_fd, m_buffer.data(), m_buffer.size(), 0);
@@ -115,6 +116,7 @@ TEST(LocalServersTest, ConditionsSpoilTheWay) {
 
   servers.setConditions({.lossPercent = 100});
   ann.send(servers.relayPort(), ping);
+  while (!servers.received(kMediaService, VosPing1::kMessageUri)) std::this_thread::yield();
   EXPECT_FALSE(ann.receive<VosPing1Response>(100));
 
   servers.setConditions({.delayMs = 50});

@@ -104,6 +104,7 @@ int AudioEngineWrapper::setClientRole(IChatEngine::MEDIA_ENGINE_ROLE_TYPE role) 
     return 0;
   }
   setAppModeForEngine();
+  if (!m_isCalling) setCodec(-1);  // as a restart does: the audience has chosen none
   const int result = restart();
   m_clientRole = role;
   log(kTraceDebugInfo, "Set Application Specific Mode to No. %d, audience mode %d, solo mode %d", role,
@@ -264,7 +265,7 @@ int AudioEngineWrapper::setMuteStatus(bool mute) {
 
 int AudioEngineWrapper::setMicSensitivity(int level) {
   constexpr int kMaxLevel = 10;
-  log(kTraceApiCall, "setMicSensitivity, Gain = %d dB", 2 * level);
+  log(kTraceApiCall, "setMicSensitivity, Gain = %lld dB", 2LL * level);
   if (level < 0 || level > kMaxLevel) {
     log(kTraceWarning, "setMicSensitivity failed, legal values are between [0, 10]");
     return -1;

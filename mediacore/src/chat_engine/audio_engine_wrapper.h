@@ -48,6 +48,11 @@ class AudioEngineWrapper final : public IAudioEngine,
   bool isCallInterrupted() override { return m_isInterrupted; }
   // Lets a running call take over settings that only count from its start.
   int restart();
+  // Before `init`, of the engine that this one replaces. A codec that stays once chosen isn't chosen again.
+  void takeChoicesOf(const AudioEngineWrapper& other) {
+    m_hasDualMic = other.m_hasDualMic;
+    m_sendCodec = other.m_sendCodec.load();
+  }
 
   int registerTransport(IAudioTransport* transport) override;
   int deRegisterTransport() override { return registerTransport(nullptr); }
@@ -96,7 +101,6 @@ class AudioEngineWrapper final : public IAudioEngine,
     m_hasDualMic = has;
     return 0;
   }
-  bool hasDualMic() const { return m_hasDualMic; }
   // With video, two microphones may tell the talker from the room.
   void setEnableVideoInAudio() { m_isVideoOn = true; }
 

@@ -172,6 +172,20 @@ TEST_F(AudioEngineWrapperTest, WhoIsMutedStaysSoWhenTheCallRestarts) {
   EXPECT_FALSE(packets.empty());
 }
 
+TEST_F(AudioEngineWrapperTest, TellsOfTenSpeakersAtMost) {
+  struct Sink final : IJitterStatistics {
+    int onJitterStatistics(int32_t, const JitterStatistics&) override { return 0; }
+    int onRecapStatistics(const uint8_t*, int) override { return 0; }
+    int onPacketStatistics(int32_t, const int64_t*, const uint16_t*) override { return 0; }
+    int onSpeakersReport(const SpeakerVolume*, int count, int) override { return count; }
+  } sink;
+  init("");
+  audio().registerNetEQStatistics(&sink);
+  const SpeakerVolume speakers[12] = {};
+  EXPECT_EQ(voice()->shared.neteq.Hold()->GetSpeakersReport(speakers, 0), 10);
+  audio().deRegisterNetEQStatistics();
+}
+
 // Who has none may listen, until the call is stopped.
 TEST_F(AudioEngineWrapperTest, ACallNeedsAMicrophone) {
   init("");

@@ -52,14 +52,14 @@ int ChatEngine::initVideo() {
 
 // Two microphones need a voice engine that was made for them. A call goes on.
 void ChatEngine::replaceAudioEngine() {
-  const bool wasCalling = m_audioEngine->isCalling();
-  const bool wasMuted = m_audioEngine->isMuted();
-  const bool hasDualMic = m_audioEngine->hasDualMic();
+  const std::unique_ptr<AudioEngineWrapper> old = std::move(m_audioEngine);
+  const bool wasCalling = old->isCalling();
+  old->terminate();
   createAudioEngine();
-  m_audioEngine->setDualMic(hasDualMic);
+  m_audioEngine->takeChoicesOf(*old);
   m_audioEngine->init();
   if (wasCalling) m_audioEngine->startCall();
-  if (wasMuted) m_audioEngine->setMuteStatus(true);
+  if (old->isMuted()) m_audioEngine->setMuteStatus(true);
 }
 
 int ChatEngine::terminate() {

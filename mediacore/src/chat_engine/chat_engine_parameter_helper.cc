@@ -386,11 +386,12 @@ int receivePeer(Video& video, const JsonWrapper& object) {
 }
 
 int setStream(Video& video, const JsonWrapper& object) {
-  int uid, stream;
-  if (!object.tryGetIntValue("uid", uid) || !object.tryGetIntValue("stream", stream)) {
+  uint32_t uid;
+  int stream;
+  if (!object.tryGetUIntValue("uid", uid) || !object.tryGetIntValue("stream", stream)) {
     return kInvalidParameter;
   }
-  video.SetUserStream(static_cast<uint32_t>(uid), stream);
+  video.SetUserStream(uid, stream);
   return 0;
 }
 

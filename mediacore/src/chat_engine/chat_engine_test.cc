@@ -44,6 +44,12 @@ class ChatEngineTest : public EngineTest {
     return answer ? answer->c_str() : std::to_string(result);
   }
 
+  std::string sendCodec() {
+    VoctaRTC::CodecInst codec;
+    voice()->codec.GetSendCodec(codec);
+    return codec.name;
+  }
+
   MockVideoEngine* video = nullptr;
 };
 
@@ -62,7 +68,7 @@ TEST_F(ChatEngineTest, StartsVideoOnce) {
     EXPECT_CALL(*created, enableLargeGroupCall(true));
     return created;
   };
-  init(R"("largeGroupCallMode":true,"bssOn":true)");
+  init(R"("largeGroupCallMode":true,"bssOn":true,"codec":"OPUS")");
   {
     InSequence order;
     EXPECT_CALL(*streaming, videoEngineWillStart());
@@ -75,6 +81,7 @@ TEST_F(ChatEngineTest, StartsVideoOnce) {
   EXPECT_NE(engine->getAudioEngine(), before);  // made anew for two microphones
   EXPECT_TRUE(engine->getAudioEngine()->isInited());
   EXPECT_TRUE(engine->isCalling());  // as before
+  EXPECT_EQ(sendCodec(), "OPUS");
   EXPECT_EQ(engine->getVideoEngine(), video);
 
   EXPECT_EQ(engine->terminate(), 0);
@@ -113,10 +120,10 @@ TEST(EntriesTest, MakeACall) {
 }
 
 TEST(EntriesTest, KeepTheChosenDevice) {
-  simulated_audio::plugIn({.name = "Built-in", .inputChannels = 1, .outputChannels = 2});
-  const std::string id =
-      std::to_string(simulated_audio::plugIn({.name = "Headset", .inputChannels = 1, .outputChannels = 2}));
-  const util::AutoPtr<IChatEngine> engine(createChatEngine(nullptr));
+  const auto builtIn = simulated_audio::plugIn({.name = "Built-in", .inputChannels = 1, .outputChannels = 2});
+  const auto headset = simulated_audio::plugIn({.name = "Headset", .inputChannels = 1, .outputChannels = 2});
+  const std::string id = std::to_string(headset);
+  util::AutoPtr<IChatEngine> engine(createChatEngine(nullptr));
   ASSERT_EQ(engine->init(nullptr), 0);
   EXPECT_EQ(engine->setStringParameter("che.audio.set_playback_device", id.c_str()), 0);
   ASSERT_EQ(engine->startCall(), 0);
@@ -124,6 +131,9 @@ TEST(EntriesTest, KeepTheChosenDevice) {
   util::AutoPtr<util::IString> answer;
   ASSERT_EQ(engine->getParameter("che.audio.get_playback_device", nullptr, answer), 0);
   EXPECT_EQ(answer->c_str(), '"' + id + '"');
+  engine.reset();
+  simulated_audio::unplug(headset);
+  simulated_audio::unplug(builtIn);
 }
 
 // --- Settings
@@ -138,6 +148,8 @@ TEST_F(ChatEngineTest, AnswersWhatItCannotDo) {
   EXPECT_EQ(engine->setIntParameter("che.audio.frame.number", -1), -22);
   EXPECT_EQ(engine->setIntParameter("che.audio.frame.number", 20), 0);
   EXPECT_EQ(engine->setIntParameter("che.audio.set_render_raw_audio_interval", 0), -22);
+  EXPECT_EQ(engine->setIntParameter("che.audio.microphone.sensitivity", 2'000'000'000), -1);
+  EXPECT_THAT(trace.Lines(), Contains(EndsWith("Gain = 4000000000 dB")));
   EXPECT_EQ(engine->setStringParameter("che.audio.codec.name", ""), -22);
   EXPECT_EQ(engine->setStringParameter("che.rtmp.url", nullptr), 0);
   EXPECT_EQ(engine->setObjectParameter("che.audio.volume_indication", R"({"interval":200,"smooth":11})"),
@@ -198,6 +210,13 @@ TEST_F(ChatEngineTest, StereoChosenBeforeTheCallHolds) {
   EXPECT_STREQ(codec.name, "HEAAC_2ch");
 }
 
+TEST_F(ChatEngineTest, ARoleChosenBeforeTheCallBringsItsCodec) {
+  init(R"("applicationMode":1,"audienceMode":true)");
+  EXPECT_EQ(engine->setObjectParameter("che.engine_mode", R"({"mode":1})"), 0);
+  ASSERT_EQ(engine->startCall(), 0);
+  EXPECT_EQ(sendCodec(), "HWAAC");
+}
+
 // Before the call: it starts with what was chosen.
 TEST_F(ChatEngineTest, TheUsersProcessingHoldsForTheCall) {
   VoctaRTC::TraceCapture trace;
@@ -238,6 +257,8 @@ TEST_F(ChatEngineTest, VideoSettingsReachTheVideoEngine) {
   EXPECT_CALL(*video, setRenderMode(7, 2)).WillOnce(Return(5));
   EXPECT_EQ(engine->setObjectParameter("che.video.render_mode", R"({"uid":7,"mode":2})"), 5);
   EXPECT_EQ(engine->setObjectParameter("che.video.render_mode", R"({"uid":7,"mode":"2"})"), -22);
+  EXPECT_CALL(*video, SetUserStream(4000000000, 1));
+  EXPECT_EQ(engine->setObjectParameter("che.video.setstream", R"({"uid":4000000000,"stream":1})"), 0);
 }
 
 TEST_F(ChatEngineTest, ARoleChangesBothEngines) {

@@ -55,6 +55,7 @@ TEST(TraceServiceTest, LinesReachTheCallbackLiterally) {
   const size_t count = lines.get().size();
   service->addTrace(0x2, kSdkModule, -1, "late");
   EXPECT_EQ(lines.get().size(), count);
+  service->setTraceFilter(0xFF);  // it holds for the process, and so for the next test
 }
 
 TEST(TraceServiceTest, WritesAFileThatItsEndCompletes) {

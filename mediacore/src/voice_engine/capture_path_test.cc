@@ -112,6 +112,11 @@ TEST_F(CapturePathTest, SteersTheMicrophone) {
   processing_->gain.wanted = 255;
   Capture(Tone(440, 1));
   EXPECT_EQ(engine_.device().WantedMicrophoneVolume(), 100u);
+
+  // A block that can't be converted, for want of a codec, leaves it alone.
+  ASSERT_EQ(engine_->shared.coding->InitializeSender(), 0);
+  EXPECT_TRUE(Capture(Tone(440, 2)).empty());
+  EXPECT_EQ(engine_.device().WantedMicrophoneVolume(), 0u);
 }
 
 TEST_F(CapturePathTest, WarnsOnceWhenHowlingBegins) {

@@ -1,7 +1,9 @@
 // The tests of the devices that the engine offers.
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <limits>
+#include <string>
 
 #include "common_audio/audio_file/audio_file_writer_wave.h"
 #include "voice_engine/test_engine.h"
@@ -90,7 +92,7 @@ TEST(DeviceCheckTest, RecordsAndPlaysLevelledIntros) {
   ChEBase& base = engine->base;
   const TestFile file("intro.pcm");
   EXPECT_EQ(base.StartRecordIntro(file.path(), 8000, 1000), -1);
-  for (const int loudness : {1000, 15000}) {
+  for (const int loudness : {1000, 15000, 0}) {
     SCOPED_TRACE(loudness);
     ASSERT_EQ(base.InitHWTest(false), 0);
     EXPECT_EQ(base.StartRecordIntro("/no/such/folder/intro.pcm", 8000, 1000), -1);
@@ -108,12 +110,21 @@ TEST(DeviceCheckTest, RecordsAndPlaysLevelledIntros) {
       const TestDevice::Block block = engine.device().Play();
       if (i > 100) loudest = std::max(loudest, *std::ranges::max_element(block));
     }
-    EXPECT_GT(loudest, 4000);
-    EXPECT_LT(loudest, 20000);
+    EXPECT_GE(loudest, loudness > 0 ? 4000 : 0);
+    EXPECT_LE(loudest, loudness > 0 ? 20000 : 0);
     EXPECT_EQ(base.StopTestPlayout(true), 0);
     EXPECT_FALSE(engine.device().playing);
     EXPECT_EQ(base.TerminateTest(), 0);
   }
+}
+
+TEST(DeviceCheckTest, RefusesAnIntroOfAnotherCodec) {
+  TestEngine engine(AudioProcessing::Create(1), &kFakeCodec);
+  ASSERT_EQ(engine->base.InitHWTest(true), 0);
+  const TestFile file("intro.amr");
+  std::ofstream(file.path()) << "#!AMR\n" << std::string(1000, 'x');
+  EXPECT_EQ(engine->base.StartTestPlayout(file.path(), 48000), -1);
+  EXPECT_FALSE(engine.device().playing);
 }
 
 }  // namespace

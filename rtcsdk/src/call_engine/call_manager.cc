@@ -245,7 +245,7 @@ void CallManager::onConnectionLost() {
 
 void CallManager::updateRtt() {
   uint16_t rttMs = m_vos->getMinRtt();
-  const uint16_t directMs = m_directLink ? m_directLink->peerDelay() : 0;
+  const uint16_t directMs = getDirectLinkDelay();
   if (directMs && (!rttMs || directMs < rttMs)) rttMs = directMs;
   m_context.session().linkRttMs = rttMs;
 }

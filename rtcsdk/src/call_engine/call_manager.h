@@ -96,8 +96,10 @@ class CallManager : public ICallManager, public SlotOwner {
   void countPeerBytesSent(size_t bytes);
   void countPeerBytesReceived(size_t bytes);
   // Null before the join.
-  CallStats* stats() const { return m_stats.get(); }
-  IDirectLink* directLink() const { return m_directLink.get(); }
+  CallStats* getCallStats() const { return m_stats.get(); }
+  // 0 without a direct link.
+  uint32_t getDirectLinkBytes() const { return m_directLink ? m_directLink->transferredBytes() : 0; }
+  uint16_t getDirectLinkDelay() const { return m_directLink ? m_directLink->peerDelay() : 0; }
   INetObserver* netObserver() const { return m_netObserver.get(); }
   ICallReporter* reporter() const { return m_reporter.get(); }
   PacketHook* packetHook() const { return m_packetHook.get(); }

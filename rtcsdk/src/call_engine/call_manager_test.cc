@@ -544,6 +544,17 @@ TEST_F(CallManagerTest, GradesTheAudioDevices) {
                   std::pair(kQualityExcellent, kQualityPoor), std::pair(kQualityExcellent, kQualityUnknown)));
 }
 
+TEST_F(CallManagerTest, EachReportBeginsWithoutTheEndpointsFigures) {
+  join();
+  std::ranges::fill(slots, 1);
+  call().signals().countersReported();
+  std::vector<size_t> cleared;
+  for (size_t slot = 0; slot < slots.size(); ++slot) {
+    if (!slots[slot]) cleared.push_back(slot);
+  }
+  EXPECT_THAT(cleared, ElementsAre(40, 41, 44, 45, 46, 47, 48, 49, 50, 51, 66, 67));
+}
+
 TEST(CallStatsTest, Texts) {
   EXPECT_EQ(durationText(59), "59s");
   EXPECT_EQ(durationText(61), "1m1s");

@@ -223,8 +223,7 @@ void CallStats::update(uint32_t elapsedMs) {
   total.rxPackets = engine.rxPackets - m_start.rxPackets;
   const IReportService* reports = m_context.engineContext().getReportService();
   const uint32_t reportBytes = reports ? reports->sentBytes() : 0;
-  const IDirectLink* directLink = m_manager.directLink();
-  const uint32_t directBytes = directLink ? directLink->transferredBytes() : 0;
+  const uint32_t directBytes = m_manager.getDirectLinkBytes();
   if (m_lastTickMs) {
     const auto rate = [&](const TwoWay& bytes) {
       return TwoWay{kbps(bytes.sent, elapsedMs), kbps(bytes.received, elapsedMs)};
@@ -405,7 +404,6 @@ void CallStats::reportHooks(Counters& counters) {
 
 void CallStats::reportTraffic(Counters& counters) {
   const RtcParameters& parameters = m_context.parameters();
-  const IDirectLink* directLink = m_manager.directLink();
   counters.set(53, m_totalKbps.sent);
   counters.set(54, m_totalKbps.received);
   counters.set(18, m_audioKbps.sent);
@@ -415,7 +413,7 @@ void CallStats::reportTraffic(Counters& counters) {
   counters.set(57, m_packetRates.sent);
   counters.set(58, m_packetRates.received);
   counters.set(59, m_directKbps);
-  counters.set(60, directLink ? directLink->peerDelay() : 0);
+  counters.set(60, m_manager.getDirectLinkDelay());
   counters.set(61, m_peerKbps.sent);
   counters.set(62, m_peerKbps.received);
   counters.set(63, m_reportKbps);

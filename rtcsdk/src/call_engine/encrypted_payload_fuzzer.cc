@@ -26,7 +26,7 @@ class EncryptedCall {
                                          static_cast<uint8_t>(payload[kSeqPosition + 1]));
     }
     packet.payload = std::move(payload);
-    m_encryptor->processAudio(packet);
+    m_encryptor->onAudioPacket(packet);
   }
 
  private:

@@ -29,6 +29,19 @@ enum CounterSlot : size_t {
   kAudioTimeSlot = 50,
   kVideoTimeSlot = 51,
 };
+// Each report begins anew with these; the last two are not written here.
+constexpr size_t kClearedSlots[] = {kAppCpuSlot,
+                                    kTotalCpuSlot,
+                                    kCommandWaitSlot,
+                                    kCallbackWaitSlot,
+                                    kGatewayRttSlot,
+                                    kPublicAddressRttSlot,
+                                    kEncoderSlot,
+                                    kDecoderSlot,
+                                    kAudioTimeSlot,
+                                    kVideoTimeSlot,
+                                    66,
+                                    67};
 
 // The highest value that still gets each grade. What is above them all is bad.
 struct GradeLimits {
@@ -124,7 +137,10 @@ void EndpointQualityMonitor::onCountersReported() {
   m_longestCallbackWaitMs = 0;
   m_encoderMs = 0;
   m_decoderMs = 0;
-  writeCounters();
+  const std::span<int32_t> counters = reportCounters();
+  for (const size_t slot : kClearedSlots) {
+    if (slot < counters.size()) counters[slot] = 0;
+  }
 }
 
 void EndpointQualityMonitor::evaluate(uint32_t elapsedMs, uint32_t timerJitterMs) {
@@ -189,9 +205,13 @@ void EndpointQualityMonitor::measureAudio(uint32_t elapsedMs) {
   log(kLogDebug, "[ep] audio encoder/decoder %d/%d ms/50 frames", m_encoderMs, m_decoderMs);
 }
 
-void EndpointQualityMonitor::writeCounters() {
+std::span<int32_t> EndpointQualityMonitor::reportCounters() const {
   ICallManager* call = m_context.callManager();
-  const std::span<int32_t> counters = call ? call->reportCounters() : std::span<int32_t>();
+  return call ? call->reportCounters() : std::span<int32_t>();
+}
+
+void EndpointQualityMonitor::writeCounters() {
+  const std::span<int32_t> counters = reportCounters();
   if (counters.size() <= kVideoTimeSlot) return;
   counters[kAppCpuSlot] = m_maxReportedCpu.process / 100;
   counters[kTotalCpuSlot] = m_maxReportedCpu.system / 100;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <span>
 #include <string>
 
 #include "common/signal.h"
@@ -70,6 +71,7 @@ class EndpointQualityMonitor : public SlotOwner {
   void measureCpu();
   void measureAudio(uint32_t elapsedMs);
   void grade(uint32_t queueWaitMs, uint32_t timerJitterMs);
+  std::span<int32_t> reportCounters() const;
   void writeCounters();
 
   CallContext& m_context;

@@ -1,7 +1,11 @@
 // The way of a call to its servers, over the loopback, on a clock that the tests move.
 
 #include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <map>
 #include <string>
 #include <vector>
@@ -14,6 +18,15 @@
 #include "network/network_monitor.h"
 #include "network/test_loop.h"
 #include "network/udp_server.h"
+
+static bool g_arePortsTaken = false;
+
+// Stands before the C library's.
+extern "C" int bind(int descriptor, const sockaddr* address, socklen_t length) noexcept {
+  if (!g_arePortsTaken) return static_cast<int>(syscall(SYS_bind, descriptor, address, length));
+  errno = EADDRINUSE;
+  return -1;
+}
 
 namespace vocta::rtc {
 namespace {
@@ -168,6 +181,18 @@ TEST_F(LinksTest, LogsInWithTheDirectorysTicket) {
   EXPECT_EQ(relay.count<VosPing2>(), 1u);
 }
 
+TEST_F(LinksTest, ASecondAnswerOfTheDirectoryStartsNoSecondLogin) {
+  join();
+  VocsCreateChannelResponse answer;
+  answer.cid = kChannel + 1;
+  answer.servers.push_back({0, {127, 0, 0, 1}, secondRelay.port(), "ticket"});
+  directory.send(answer);
+  run(50);
+  EXPECT_EQ(call().session().channelId, kChannel);
+  EXPECT_EQ(relay.count<VosLoginRequest>(), 1u);
+  EXPECT_EQ(secondRelay.count<VosLoginRequest>(), 0u);
+}
+
 TEST_F(LinksTest, SeveralDirectoryServersAreAskedAtOnceAndOthersWhenTheyAreSilent) {
   directory.isSilent = true;
   call().parameters().network.vocsList.set({"127.0.0.1", "127.0.0.2", "127.0.0.3", "127.0.0.4"});
@@ -237,6 +262,20 @@ TEST_F(LinksTest, AServerThatNobodyReachesIsTriedAndThenTheNext) {
   EXPECT_EQ(relay.count<VosLoginRequest>(), 9u);
   EXPECT_TRUE(call().isJoined());
   EXPECT_EQ(secondRelay.count<VosLoginRequest>(), 1u);
+}
+
+TEST_F(LinksTest, ALinkWithoutASocketUsesUpItsTries) {
+  directory.isSilent = true;
+  join();
+  directory.isSilent = false;
+  g_arePortsTaken = true;
+  run(20'000);
+  g_arePortsTaken = false;
+  EXPECT_EQ(relay.count<VosLoginRequest>(), 0u);
+  run(10'000);
+  EXPECT_TRUE(call().isJoined());
+  // The server was given up in between, and named again.
+  EXPECT_NE(relay.last<VosLoginRequest>().ticket, "ticket 2");
 }
 
 TEST_F(LinksTest, ACallThatAServerEndsComesBackWithANewKey) {

@@ -65,12 +65,12 @@ PacketEncryptor::PacketEncryptor(CallContext& context, const PluginEncryption* p
   }
 }
 
-int PacketEncryptor::processAudio(AudioLinkPacket& packet) {
+int PacketEncryptor::onAudioPacket(AudioLinkPacket& packet) {
   if (!packet.kind) return 0;
   return process(packet, m_audioEncryption, outgoingAudio, m_audioDecryption, incomingAudio);
 }
 
-int PacketEncryptor::processVideo(VideoLinkPacket& packet) {
+int PacketEncryptor::onVideoPacket(VideoLinkPacket& packet) {
   return process(packet, m_videoEncryption, outgoingVideo, m_videoDecryption, incomingVideo);
 }
 

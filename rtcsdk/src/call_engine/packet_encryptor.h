@@ -29,8 +29,8 @@ class PacketEncryptor : public PacketHook {
   // The server's clock against the steady one: packets carry the server's time.
   void setServerClock(int64_t offsetMs) { m_serverOffsetMs = offsetMs; }
 
-  int processAudio(AudioLinkPacket& packet) override;
-  int processVideo(VideoLinkPacket& packet) override;
+  int onAudioPacket(AudioLinkPacket& packet) override;
+  int onVideoPacket(VideoLinkPacket& packet) override;
 
  private:
   static constexpr size_t kHeaderSize = 10;

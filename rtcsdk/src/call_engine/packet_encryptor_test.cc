@@ -82,7 +82,7 @@ TEST_F(PacketEncryptorTest, SpeaksTheFormatOfThePeers) {
     for (const char* text : {"first\xff", "other\xff"}) {
       AudioLinkPacket packet = voice(text);
       packet.createTimeMs = 5999;
-      ASSERT_EQ(encryptor->processAudio(packet), 0);
+      ASSERT_EQ(encryptor->onAudioPacket(packet), 0);
       ASSERT_EQ(packet.payload.size(), 26u);
       EXPECT_EQ(packet.length, 26u);
       const uint16_t sum =
@@ -102,30 +102,30 @@ TEST_F(PacketEncryptorTest, EveryLengthThatFitsComesBack) {
     AudioLinkPacket packet = voice(payload);
     packet.payload.reserve(length + kMaxEncryptionGrowth);
     const char* const place = packet.payload.data();
-    EXPECT_EQ(encryptor->processAudio(packet) == 0, encrypted > 0) << length;
+    EXPECT_EQ(encryptor->onAudioPacket(packet) == 0, encrypted > 0) << length;
     if (!encrypted) continue;
     EXPECT_EQ(packet.payload.size(), encrypted);
     EXPECT_EQ(packet.payload.data(), place);
     AudioLinkPacket heard = received(packet);
-    EXPECT_EQ(encryptor->processAudio(heard), 0) << length;
+    EXPECT_EQ(encryptor->onAudioPacket(heard), 0) << length;
     EXPECT_EQ(heard.payload, payload);
     EXPECT_EQ(heard.length, length);
   }
   VideoLinkPacket picture;
   picture.payload = "picture";
-  EXPECT_EQ(encryptor->processVideo(picture), 0);
+  EXPECT_EQ(encryptor->onVideoPacket(picture), 0);
   picture.uid = 2002;
-  EXPECT_EQ(encryptor->processVideo(picture), 0);
+  EXPECT_EQ(encryptor->onVideoPacket(picture), 0);
   EXPECT_EQ(picture.payload, "picture");
 }
 
 TEST_F(PacketEncryptorTest, DropsWhatWasNotEncryptedWithTheSameSecret) {
   AudioLinkPacket sent = voice("voice");
-  ASSERT_EQ(encryptor->processAudio(sent), 0);
+  ASSERT_EQ(encryptor->onAudioPacket(sent), 0);
   const auto isHeard = [&](auto spoil) {
     AudioLinkPacket packet = received(sent);
     spoil(packet);
-    return encryptor->processAudio(packet) == 0;
+    return encryptor->onAudioPacket(packet) == 0;
   };
   EXPECT_TRUE(isHeard([](auto&) {}));
   EXPECT_FALSE(isHeard([](auto& packet) { ++packet.seq; }));
@@ -144,7 +144,7 @@ TEST_F(PacketEncryptorTest, DropsWhatWasNotEncryptedWithTheSameSecret) {
 TEST_F(PacketEncryptorTest, TheApplicationHearsOfFailuresNowAndThen) {
   for (uint64_t timeMs : {100'000, 101'999, 102'000}) {
     AudioLinkPacket packet = received(voice("in clear"), timeMs);
-    EXPECT_EQ(encryptor->processAudio(packet), 1);
+    EXPECT_EQ(encryptor->onAudioPacket(packet), 1);
   }
   advance(context->networkEngine(), 10);
   EXPECT_THAT(context.takeEvents(), ElementsAre("error 120 null", "error 120 null"));
@@ -153,14 +153,14 @@ TEST_F(PacketEncryptorTest, TheApplicationHearsOfFailuresNowAndThen) {
 TEST_F(PacketEncryptorTest, SilencePassesInClearAndCountsNothing) {
   AudioLinkPacket silence = voice("silence");
   silence.kind = 0;
-  EXPECT_EQ(encryptor->processAudio(silence), 0);
+  EXPECT_EQ(encryptor->onAudioPacket(silence), 0);
   EXPECT_EQ(silence.payload, "silence");
   AudioLinkPacket late = voice("voice");
   late.createTimeMs -= 30;
-  encryptor->processAudio(late);
+  encryptor->onAudioPacket(late);
   AudioLinkPacket clear = received(silence);
   clear.kind = 1;
-  encryptor->processAudio(clear);
+  encryptor->onAudioPacket(clear);
   EXPECT_EQ(encryptor->outgoingAudio.processed, 1u);
   EXPECT_GE(encryptor->outgoingAudio.totalMs, 30u);
   EXPECT_EQ(encryptor->incomingAudio.processed, 0u);
@@ -174,7 +174,7 @@ struct WithoutCryptoTest : PacketEncryptorTest {
 TEST_F(WithoutCryptoTest, WhatCannotBeEncryptedDoesNotLeave) {
   ASSERT_TRUE(encryptor);
   AudioLinkPacket packet = voice("voice");
-  EXPECT_EQ(encryptor->processAudio(packet), 1);
+  EXPECT_EQ(encryptor->onAudioPacket(packet), 1);
   EXPECT_EQ(encryptor->outgoingAudio.failed, 0u);
   call.parameters().session.encryptionMasterKey.set("");
   EXPECT_FALSE(PacketEncryptor::create(call));
@@ -205,15 +205,15 @@ TEST(PacketObserverAdapterTest, TheApplicationMayChangeAndDropPackets) {
   PacketObserverAdapter adapter(turner);
   AudioLinkPacket packet;
   packet.payload = "abc";
-  EXPECT_EQ(adapter.processAudio(packet), 0);
+  EXPECT_EQ(adapter.onAudioPacket(packet), 0);
   EXPECT_EQ(packet.payload, "abc");
   packet.kind = 1;
-  EXPECT_EQ(adapter.processAudio(packet), 0);
+  EXPECT_EQ(adapter.onAudioPacket(packet), 0);
   EXPECT_EQ(packet.payload, "cba.");
   EXPECT_EQ(packet.length, 4u);
   packet.uid = 2002;
   packet.payload = "x";
-  EXPECT_EQ(adapter.processAudio(packet), 1);
+  EXPECT_EQ(adapter.onAudioPacket(packet), 1);
   EXPECT_EQ(adapter.outgoingAudio.processed, 1u);
   EXPECT_EQ(adapter.incomingAudio.failed, 1u);
 }

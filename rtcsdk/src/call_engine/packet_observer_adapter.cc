@@ -5,13 +5,13 @@
 
 namespace vocta::rtc {
 
-int PacketObserverAdapter::processAudio(AudioLinkPacket& packet) {
+int PacketObserverAdapter::onAudioPacket(AudioLinkPacket& packet) {
   if (!packet.kind) return 0;
   return isIncoming(packet) ? process(packet, &IPacketObserver::onReceiveAudioPacket, incomingAudio)
                             : process(packet, &IPacketObserver::onSendAudioPacket, outgoingAudio);
 }
 
-int PacketObserverAdapter::processVideo(VideoLinkPacket& packet) {
+int PacketObserverAdapter::onVideoPacket(VideoLinkPacket& packet) {
   return isIncoming(packet) ? process(packet, &IPacketObserver::onReceiveVideoPacket, incomingVideo)
                             : process(packet, &IPacketObserver::onSendVideoPacket, outgoingVideo);
 }

@@ -11,8 +11,8 @@ class PacketObserverAdapter : public PacketHook {
  public:
   explicit PacketObserverAdapter(IPacketObserver& observer) : m_observer(observer) {}
 
-  int processAudio(AudioLinkPacket& packet) override;
-  int processVideo(VideoLinkPacket& packet) override;
+  int onAudioPacket(AudioLinkPacket& packet) override;
+  int onVideoPacket(VideoLinkPacket& packet) override;
 
  private:
   template <class Operation>

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+
 #include "common/clock.h"
 #include "context/call_context.h"
 #include "context/test_context.h"
@@ -18,11 +20,14 @@ constexpr uint16_t kStream = 1;
 class StreamMessageScreenerTest : public testing::Test {
  protected:
   StreamMessageScreenerTest() {
+    nowMs = steadyMs();
+    setSteadyClock([] { return nowMs.load(); });
     call.signals().streamMessageError.connect(&m_slots, [this](const StreamMessageError& error) {
       heard += " lost:" + std::to_string(error.missed) + "+" + std::to_string(error.cached);
       EXPECT_EQ(std::tuple(error.uid, error.streamId, error.error), std::tuple(kUser, kStream, 117));
     });
   }
+  ~StreamMessageScreenerTest() override { setSteadyClock(nullptr); }
 
   // A message says its number, and nothing at the end of the stream.
   void receive(uint32_t seq, bool isEnd = false, bool isResent = false) {
@@ -49,7 +54,7 @@ class StreamMessageScreenerTest : public testing::Test {
 
   TestContext context;
   CallContext call{*context, ""};
-  uint64_t nowMs = steadyMs();
+  static inline std::atomic<uint64_t> nowMs;  // the thread of the events reads the clock too
   uint32_t senderMs = 0xffffff00;
   std::string heard;
   StreamMessageScreener screener{call, kUser, kStream};
@@ -88,7 +93,6 @@ TEST_F(StreamMessageScreenerTest, AsksForMissingMessagesUntilTheyCome) {
   nowMs += 1;
   EXPECT_THAT(wanted(), ElementsAre(2));
   screener.onSyncSeq(5);
-  nowMs = steadyMs() + 100;
   EXPECT_THAT(wanted(), ElementsAre(4, 5));
   // An answer is no news of what was sent behind it.
   receive(7, false, true);
@@ -117,7 +121,6 @@ TEST_F(StreamMessageScreenerTest, AsksForTenAtATimeAndNeverForTooMany) {
   EXPECT_THAT(wanted(), IsEmpty());
   // Nobody makes us remember missing messages without end.
   for (uint32_t last = 200; last < 1'000'000; last += 180) screener.onSyncSeq(last);
-  nowMs = steadyMs() + 100;
   size_t asked = 0;
   while (const size_t more = wanted().size()) asked += more;
   EXPECT_LT(asked, 1300u);

@@ -145,9 +145,11 @@ int VideoStream::targetDelay() const {
 
 void VideoStream::growWindow(int targetDelayMs) {
   constexpr int kTolerableMs = 400;
-  if (std::abs(m_delayMs - targetDelayMs) <= kTolerableMs) return;
-  const auto length = static_cast<size_t>((m_delayMs + 1000) * m_packetRate / 1000);
-  while (m_window.size() < std::max(length, kWindowLength)) m_window.push_front({.isReceived = true});
+  if (std::abs(int64_t{m_delayMs} - targetDelayMs) <= kTolerableMs) return;
+  // The delay may be set to less than nothing.
+  const auto length =
+      static_cast<size_t>(std::max<double>((m_delayMs + 1000.0) * m_packetRate / 1000, kWindowLength));
+  while (m_window.size() < length) m_window.push_front({.isReceived = true});
 }
 
 void VideoStream::applyDelay() {

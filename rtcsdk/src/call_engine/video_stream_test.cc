@@ -150,6 +150,15 @@ TEST_F(LiveVideoTest, HoldsPlayoutBackStepByStep) {
   EXPECT_THAT(delays, ElementsAre(0, 120, 370, 970, 1000));
 }
 
+TEST_F(LiveVideoTest, ANegativeDelayDoesNotWidenTheWindow) {
+  call.parameters().audio.minPlayoutDelay.set(INT32_MIN);
+  VideoStream stream(call, kStreamType, kUser);
+  stream.onPacket(packet(10));
+  run(1010);
+  stream.onPacket(packet(500));
+  EXPECT_FALSE(stream.onPacket(packet(11)));
+}
+
 TEST_F(LiveVideoTest, BitrateFollowsWhatTheServersReceive) {
   call.parameters().video.profile.set({40, false});  // 500 kbps
   BitrateAdjuster adjuster(call);

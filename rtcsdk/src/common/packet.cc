@@ -19,6 +19,7 @@ bool Packer::grow(size_t size) {
   }
   size_t capacity = m_capacity;
   while (capacity < needed) capacity *= kGrowth;
+  capacity = std::min(capacity, kMaxFrameSize);  // `reserve` asks no more while there is room
   const bool wasInline = m_large.empty();
   m_large.resize(capacity);
   if (wasInline) std::copy_n(m_inline.data(), m_position, m_large.data());

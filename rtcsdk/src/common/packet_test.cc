@@ -116,6 +116,14 @@ TEST(PacketTest, LongValuesGrowTheFrameUpToItsLimit) {
   }
 }
 
+TEST(PacketTest, ValuesThatFitOnlyOneByOneAreRefused) {
+  AllFields message;
+  message.text.assign(40'000, 'a');
+  message.names = {{1, message.text}};
+  Packer packer;
+  EXPECT_EQ(message.pack(packer).size(), 0u);
+}
+
 TEST(PacketTest, DispatchesWholeMessagesToTheFirstHandler) {
   std::vector<std::string> heard;
   PacketDispatcher dispatcher;

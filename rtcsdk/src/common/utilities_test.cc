@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <string>
 
@@ -65,13 +66,15 @@ TEST(ZipUtilTest, RefusesAndKeepsTheOutput) {
 
 TEST(SystemInfoTest, CpuUsageCountsBusyThreads) {
   int32_t app = -1, total = -1;
+  const auto begin = std::chrono::steady_clock::now();
   ASSERT_TRUE(getProcessCpuUsage(app, total));
-  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(100);
-  while (std::chrono::steady_clock::now() < end) {
-  }
+  // Others may use this core too: nobody knows how long a tenth of a second of work takes.
+  const std::clock_t done = std::clock() + CLOCKS_PER_SEC / 10;
+  while (std::clock() < done) continue;
   ASSERT_TRUE(getProcessCpuUsage(app, total));
+  const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - begin;
   EXPECT_EQ(app, 0);
-  EXPECT_GT(total, 1000);  // of 10,000, as others may use this core too
+  EXPECT_GT(total, 9000 * 0.1 / passed.count());  // 10,000 is a whole core
   EXPECT_LE(total, 11000);
 }
 

@@ -93,8 +93,8 @@ class PacketProcessor {
  public:
   virtual ~PacketProcessor() = default;
   // Anything but 0 drops the packet.
-  virtual int processAudio(AudioLinkPacket& packet) = 0;
-  virtual int processVideo(VideoLinkPacket& packet) = 0;
+  virtual int onAudioPacket(AudioLinkPacket& packet) = 0;
+  virtual int onVideoPacket(VideoLinkPacket& packet) = 0;
 };
 
 // How one remote user's audio was received: figures from the media engine's jitter statistics, and the time

@@ -161,6 +161,7 @@ TEST(EventQueueTest, ASlowApplicationGetsTheNewestEventsInOrder) {
   EXPECT_EQ(events.getQueueStats().waiting, 1001u);
   application.goOn.set_value();
   application.done.get_future().wait();
+  events.stopNotificationThread(true);  // the handler may still be returning
   ASSERT_EQ(application.heard.size(), 1000u);
   EXPECT_EQ(application.heard.front(), 500);
   EXPECT_EQ(application.heard.back(), 1499);

@@ -21,7 +21,7 @@ constexpr const char* kSecretKeys[] = {
     "rtc.api.stop_recording_service",
 };
 
-// These name files, show the screen, or hand out the key of the call.
+// These name files or URLs, show the screen, or hand out the key of the call.
 constexpr const char* kApplicationOnlyKeys[] = {
     "rtc.log_file",
     "che.audio.start_recording",
@@ -35,7 +35,9 @@ constexpr const char* kApplicationOnlyKeys[] = {
     "che.audio.test.start_playback_device",
     "che.video.start_video_file",
     "che.video.start_screen_capture",
+    "che.video.window_share.window_id",
     "rtc.api.start_recording_service",
+    "rtc.api.video.start_play_stream",
 };
 
 bool isSecret(const char* key) {

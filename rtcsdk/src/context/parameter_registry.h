@@ -49,7 +49,7 @@ class ParameterRegistry {
   void setParameters(const char* text, bool keepForLater, bool silent);
   void setParameters(const JsonValue& parameters, bool keepForLater, bool silent);
   // What a media server wants to have set. Anybody could forge its datagrams, so it has no say in which files
-  // of this computer are written or played, nor in who records the call.
+  // of this computer are written or played, what it fetches, or who records the call.
   void setServerParameters(const char* text);
 
   // Asks for an array of "key" or "key:arguments" and answers an object of what was found. Anything but an

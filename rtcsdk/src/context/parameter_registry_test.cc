@@ -99,10 +99,14 @@ TEST_F(ParameterRegistryTest, KeepsDottedKeysForTheirHandler) {
 }
 
 TEST_F(ParameterRegistryTest, AServerMayNotSetEverything) {
-  fallback.results = {{"rtc.log_file", 0}, {"rtc.log_filter", 0}};
+  fallback.results = {{"rtc.log_file", 0},
+                      {"rtc.log_filter", 0},
+                      {"che.video.window_share.window_id", 0},
+                      {"rtc.api.video.start_play_stream", 0}};
   registry.setDefaultHandler(&fallback);
   registry.setServerParameters(
-      R"({"rtc.log_file": "/a", "rtc.log_filter": 7, "rtc.log_file": "/b", "other.key": 1})");
+      R"({"rtc.log_file": "/a", "rtc.log_filter": 7, "rtc.log_file": "/b", "other.key": 1,
+          "che.video.window_share.window_id": 0, "rtc.api.video.start_play_stream": "http://a/b"})");
   EXPECT_THAT(fallback.calls, ElementsAre("rtc.log_filter=7"));
   EXPECT_THAT(context.takeEvents(), IsEmpty());
   exact.results = {{"other.key", 0}};

@@ -39,7 +39,9 @@ RtcContext::RtcContext(IRtcEngineEx* engine, const RtcEngineContextEx& settings,
   environment.resolveHost = [this](const void* owner, const std::string& host, DnsCallback callback) {
     return resolveHost(owner, host, std::move(callback), false);
   };
-  environment.onSystemChange = [this](const NetworkInfo& info) { m_engine->updateNetworkInfo(info); };
+  environment.onSystemChange = [this](const NetworkInfo& info) {
+    if (m_engine) m_engine->updateNetworkInfo(info);
+  };
   environment.nat64Host = kNat64Host;
   m_networkMonitor = std::make_unique<NetworkMonitor>(*m_networkEngine, std::move(environment));
   m_networkMonitor->refresh();

@@ -1,6 +1,9 @@
 // What an application sees: the shared library and the headers in include/rtc alone.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <cstdlib>
+#include <filesystem>
 #include <future>
 
 #include "rtc/packet_observer.h"
@@ -11,6 +14,12 @@ namespace vocta::rtc {
 namespace {
 
 TEST(ApplicationTest, TalksToTheEngine) {
+  // The engine's default directories, without the settings and files of whoever runs this.
+  const std::filesystem::path home = testing::TempDir() + "application_test." + std::to_string(getpid());
+  setenv("HOME", home.c_str(), 1);
+  unsetenv("XDG_CACHE_HOME");
+  unsetenv("XDG_CONFIG_HOME");
+
   int build = 0;
   EXPECT_STREQ(getVoctaRtcEngineVersion(&build), "1.7.4");
   EXPECT_EQ(build, 174);
@@ -28,12 +37,18 @@ TEST(ApplicationTest, TalksToTheEngine) {
   EXPECT_EQ(getParameterAccessor(*engine), nullptr);
   ASSERT_EQ(engine->initialize({.eventHandler = &handler, .appId = "0123456789abcdef"}), 0);
 
-  const AutoPtr<ParameterAccessor> parameters = getParameterAccessor(*engine);
+  AutoPtr<ParameterAccessor> parameters = getParameterAccessor(*engine);
   EXPECT_EQ(parameters->setInt("rtc.video.bitrate_limit", 300), 0);
   int32_t limit = 0;
   EXPECT_EQ(parameters->getInt("rtc.video.bitrate_limit", limit), 0);
   EXPECT_EQ(limit, 300);
   EXPECT_EQ(handler.result.get_future().get(), 0);
+
+  parameters.reset();
+  engine.reset();
+  EXPECT_TRUE(exists(home / "voctasdk.dat"));
+  EXPECT_TRUE(exists(home / "Logs/voctasdk.log"));
+  remove_all(home);
 }
 
 }  // namespace

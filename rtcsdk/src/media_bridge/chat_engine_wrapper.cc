@@ -225,7 +225,8 @@ int ChatEngineWrapper::stopCall() {
 void ChatEngineWrapper::onCallTimer() {
   constexpr uint64_t kStallMs = 2000;
   if (m_context.isJoined()) {
-    const bool isStalled = steadyMs() - m_audioGap.lastMs() > kStallMs;
+    // No difference: the last packet may be newer than this reading of the clock.
+    const bool isStalled = steadyMs() > m_audioGap.lastMs() + kStallMs;
     if (isStalled && !m_context.parameters().audio.muteMe()) {
       const std::span<int32_t> counters = reportCounters();
       if (kAudioStallSlot < counters.size()) ++counters[kAudioStallSlot];

@@ -31,6 +31,11 @@ void stamp(LinkPacket& packet) {
   packet.senderClock = static_cast<uint16_t>(packet.createTimeMs);
 }
 
+// There is no worker after a start that failed, yet what comes in is played: it must not stay encrypted.
+void runOn(AsyncTaskWorker* worker, AsyncTaskWorker::Task task) {
+  worker ? worker->post(std::move(task)) : task();
+}
+
 media::IVideoListener::PacketInfo packetInfo(const VideoLinkPacket& packet) {
   return {.data = packet.payload.data(),
           .length = static_cast<uint16_t>(packet.payload.size()),
@@ -124,7 +129,7 @@ int ChatEngineWrapper::sendPacket(const void* payload, uint16_t length, uint32_t
   packet->kind = static_cast<uint8_t>(kind);
   packet->payloadType = static_cast<uint8_t>(payloadType);
   PacketProcessor* processor = packetProcessor();
-  if (processor && processor->processAudio(*packet)) return 0;
+  if (processor && processor->onAudioPacket(*packet)) return 0;
   m_audioQueue.push([this, packet] {
     stamp(*packet);
     if (ICallManager* call = m_context.callManager()) call->sendAudioPacket(*packet);
@@ -151,7 +156,7 @@ int ChatEngineWrapper::sendVideoPacket(const PacketInfo& info) {
   packet->flags = static_cast<uint8_t>(info.flags);
   packet->last = static_cast<uint8_t>(info.last);
   PacketProcessor* processor = packetProcessor();
-  if (processor && processor->processVideo(*packet)) return 0;
+  if (processor && processor->onVideoPacket(*packet)) return 0;
   m_videoQueue.push([this, packet] {
     stamp(*packet);
     if (ICallManager* call = m_context.callManager()) call->sendVideoPacket(*packet);
@@ -187,13 +192,13 @@ int ChatEngineWrapper::playVideo(const VideoLinkPacket& packet) {
 int ChatEngineWrapper::onAudioPacket(AudioLinkPacket& packet) {
   packet.result = 0;
   if (!m_audioEngine) return 0;
-  if (!m_audioWorker) {
+  if (!m_audioWorker && !packetProcessor()) {
     playAudio(packet);
     return 0;
   }
-  m_audioWorker->post([this, copy = std::make_shared<AudioLinkPacket>(packet)] {
+  runOn(m_audioWorker.get(), [this, copy = std::make_shared<AudioLinkPacket>(packet)] {
     PacketProcessor* processor = packetProcessor();
-    if (!processor || !processor->processAudio(*copy)) playAudio(*copy);
+    if (!processor || !processor->onAudioPacket(*copy)) playAudio(*copy);
   });
   return 0;
 }
@@ -206,13 +211,13 @@ int ChatEngineWrapper::onVideoPacket(VideoLinkPacket& packet) {
     if (!m_videoEngine->setCodec(kEvpCodec)) m_videoCodec = kEvpCodec;
   }
   packet.flags &= static_cast<uint8_t>(~VideoLinkPacket::kMark);
-  if (!m_videoWorker) {
+  if (!m_videoWorker && !packetProcessor()) {
     playVideo(packet);
     return 0;
   }
-  m_videoWorker->post([this, copy = std::make_shared<VideoLinkPacket>(packet)] {
+  runOn(m_videoWorker.get(), [this, copy = std::make_shared<VideoLinkPacket>(packet)] {
     PacketProcessor* processor = packetProcessor();
-    if (!processor || !processor->processVideo(*copy)) playVideo(*copy);
+    if (!processor || !processor->onVideoPacket(*copy)) playVideo(*copy);
   });
   return 0;
 }

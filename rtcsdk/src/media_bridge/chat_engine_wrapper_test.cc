@@ -47,8 +47,8 @@ using testing::StrEq;
 constexpr uint32_t kPeer = 7;
 
 struct MockPacketProcessor : PacketProcessor {
-  MOCK_METHOD(int, processAudio, (AudioLinkPacket&), (override));
-  MOCK_METHOD(int, processVideo, (VideoLinkPacket&), (override));
+  MOCK_METHOD(int, onAudioPacket, (AudioLinkPacket&), (override));
+  MOCK_METHOD(int, onVideoPacket, (VideoLinkPacket&), (override));
 };
 
 class ChatEngineWrapperTest : public testing::Test {
@@ -304,7 +304,7 @@ TEST_F(ChatEngineWrapperTest, VoiceGoesOutWhileTheCallIsJoined) {
   EXPECT_EQ(transport->sendPacket("voice", 5, 0x155, 1, 640, 9), 0);
   EXPECT_EQ(transport->sendPacket(nullptr, 0, 0, 0, 0, 10), 0);
   NiceMock<MockPacketProcessor> dropper;
-  ON_CALL(dropper, processAudio(_)).WillByDefault(Return(1));
+  ON_CALL(dropper, onAudioPacket(_)).WillByDefault(Return(1));
   processor = &dropper;
   EXPECT_EQ(transport->sendPacket("voice", 5, 85, 1, 640, 11), 0);
   EXPECT_THAT(sent, IsEmpty());
@@ -348,7 +348,7 @@ TEST_F(ChatEngineWrapperTest, VoiceComesInDirectly) {
 TEST_F(ChatEngineWrapperTest, EncryptedVoiceComesInOnAThreadOfItsOwn) {
   settings().session.encryptionMasterKey.set("S3cret");
   NiceMock<MockPacketProcessor> decryptor;
-  ON_CALL(decryptor, processAudio(_)).WillByDefault([](AudioLinkPacket& packet) {
+  ON_CALL(decryptor, onAudioPacket(_)).WillByDefault([](AudioLinkPacket& packet) {
     packet.payload = "clear";
     return packet.seq == 9 ? 0 : 1;
   });
@@ -371,6 +371,27 @@ TEST_F(ChatEngineWrapperTest, EncryptedVoiceComesInOnAThreadOfItsOwn) {
   }
   EXPECT_EQ(packet.payload, "cipher");
   EXPECT_EQ(heard.get_future().get(), "clear");
+  call().leaveChannel();  // ends the thread, which may still be using `heard`
+}
+
+// Who has no microphone listens all the same.
+TEST_F(ChatEngineWrapperTest, EncryptedMediaComesInAfterAFailedStart) {
+  settings().session.encryptionMasterKey.set("S3cret");
+  settings().video.enabled.set(true);
+  NiceMock<MockPacketProcessor> decryptor;
+  const auto decrypt = [](LinkPacket& packet) { return packet.payload = "clear", 0; };
+  EXPECT_CALL(decryptor, onAudioPacket(_)).WillOnce(decrypt);
+  EXPECT_CALL(decryptor, onVideoPacket(_)).WillOnce(decrypt);
+  processor = &decryptor;
+  EXPECT_CALL(engine, startCall()).WillOnce(Return(-1));
+  join();
+  AudioLinkPacket voice;
+  VideoLinkPacket picture;
+  voice.payload = picture.payload = "cipher";
+  EXPECT_CALL(audio, receiveNetPacket(_, _, 5, _, _, _));
+  EXPECT_CALL(video, receiveNetPacket(_, Field(&media::IVideoListener::PacketInfo::length, 5)));
+  bridge().onAudioPacket(voice);
+  bridge().onVideoPacket(picture);
 }
 
 TEST_F(ChatEngineWrapperTest, TellsHowVoiceIsReceived) {
@@ -488,6 +509,7 @@ TEST_F(VideoBridgeTest, TheVoiceEngineMayBeReplacedByVideo) {
   });
   EXPECT_CALL(other, registerTransport(_));
   EXPECT_CALL(other, registerNetEQStatistics(_));
+  EXPECT_CALL(other, setNetEQMinimumPlayoutDelay(100));
   set(R"({"rtc.video.enabled": true})");
   AudioLinkPacket packet;
   packet.payload = "voice";

@@ -38,8 +38,10 @@ int ChatEngineWrapper::initVideo() {
 // The media engine may replace its voice engine meanwhile: nobody may use the old one.
 void ChatEngineWrapper::makeVideoEngine() {
   const bool hadWorker = std::exchange(m_audioWorker, nullptr) != nullptr;
+  const media::IAudioEngine* const before = m_audioEngine;
   const int error = m_chatEngine->initVideo();
   registerAudioEngine();
+  if (m_audioEngine != before && isCalling()) applyAudioSettings();
   if (error) {
     log(kLogError, "failed to initialize chat engine video engine");
   } else {

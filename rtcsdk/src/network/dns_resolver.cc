@@ -63,6 +63,13 @@ class DnsResolver::DnsRequest {
     }
   }
 
+  // An answer that the library has read already still comes, later in this turn of the loop: the request
+  // ends behind it.
+  void stop() {
+    m_dns.reset();
+    event_active(m_done.get(), 0, 0);
+  }
+
   const uint64_t id;
   DnsCallback callback;
   int error = 0;
@@ -119,20 +126,24 @@ std::unique_ptr<DnsLookup> DnsResolver::resolve(const void* owner, DnsCallback c
   if (m_pending.contains(owner)) return nullptr;
   const uint64_t id = ++m_lastId;
   auto request =
-      std::make_unique<DnsRequest>(id, std::move(callback), loop, [this, owner] { complete(owner); });
+      std::make_unique<DnsRequest>(id, std::move(callback), loop, [this, owner, id] { complete(owner, id); });
   request->start(query);
   m_pending.emplace(owner, std::move(request));
   return std::make_unique<DnsLookup>(*this, owner, id);
 }
 
-void DnsResolver::complete(const void* owner) {
+void DnsResolver::complete(const void* owner, uint64_t id) {
+  if (m_cancelled.erase(id)) return;
   const std::unique_ptr<DnsRequest> request = std::move(m_pending.extract(owner).mapped());
   request->callback(request->error, request->addresses);
 }
 
 void DnsResolver::cancel(const void* owner, uint64_t id) {
   const auto pending = m_pending.find(owner);
-  if (pending != m_pending.end() && pending->second->id == id) m_pending.erase(pending);
+  if (pending == m_pending.end() || pending->second->id != id) return;
+  pending->second->stop();
+  m_cancelled.emplace(id, std::move(pending->second));
+  m_pending.erase(pending);
 }
 
 }  // namespace vocta::rtc

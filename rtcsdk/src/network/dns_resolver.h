@@ -60,10 +60,11 @@ class DnsResolver {
   friend class DnsLookup;
   class DnsRequest;
 
-  void complete(const void* owner);
+  void complete(const void* owner, uint64_t id);
   void cancel(const void* owner, uint64_t id);
 
   std::unordered_map<const void*, std::unique_ptr<DnsRequest>> m_pending;
+  std::unordered_map<uint64_t, std::unique_ptr<DnsRequest>> m_cancelled;  // by id, until they have ended
   uint64_t m_lastId = 0;
 };
 

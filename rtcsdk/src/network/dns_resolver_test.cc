@@ -92,6 +92,16 @@ TEST_F(DnsResolverTest, ACancelledLookupIsNotAnswered) {
   EXPECT_EQ(m_answers, 1);
 }
 
+// In one turn of the loop: the answer is read, the lookup is cancelled, the library hands the answer on.
+TEST_F(DnsResolverTest, ALookupMayBeCancelledWhileItsAnswerArrives) {
+  auto lookup = resolve(this, "server.test");
+  ASSERT_TRUE(runUntil(m_engine, [&] { return !m_server.questions.empty(); }));
+  const auto cancel = m_engine.createTimer([&] { lookup.reset(); }, 0, false);
+  cancel->restart(0);
+  advance(m_engine, 100);
+  EXPECT_EQ(m_answers, 0);
+}
+
 TEST_F(DnsResolverTest, GivesUpOnSilentServers) {
   m_server.isSilent = true;
   const auto lookup = resolve(this, "server.test");

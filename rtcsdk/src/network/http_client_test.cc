@@ -17,17 +17,21 @@ using ::testing::ElementsAre;
 class HttpClientTest : public ::testing::Test {
  protected:
   HttpClientTest() {
-    evhttp_bound_socket* socket = evhttp_bind_socket_with_handle(m_server, "127.0.0.1", 0);
-    SocketAddress address;
-    socklen_t length = SocketAddress::capacity();
-    getsockname(evhttp_bound_socket_get_fd(socket), address.data(), &length);
-    m_root = "http://" + address.text();
     evhttp_set_gencb(
         m_server,
         [](evhttp_request* request, void* self) { static_cast<HttpClientTest*>(self)->serve(request); },
         this);
   }
   ~HttpClientTest() override { evhttp_free(m_server); }
+
+  // Answers the URL of the server at this address.
+  std::string listenAt(const char* ip) {
+    evhttp_bound_socket* socket = evhttp_bind_socket_with_handle(m_server, ip, 0);
+    SocketAddress address;
+    socklen_t length = SocketAddress::capacity();
+    getsockname(evhttp_bound_socket_get_fd(socket), address.data(), &length);
+    return "http://" + address.text();
+  }
 
   // "/STATUS" answers so, with the body "body"; "/302?LOCATION" leads there.
   void serve(evhttp_request* request) {
@@ -61,7 +65,7 @@ class HttpClientTest : public ::testing::Test {
 
   NetworkEngine m_engine;
   evhttp* m_server = evhttp_new(m_engine.eventBase());
-  std::string m_root;
+  const std::string m_root = listenAt("127.0.0.1");
   std::vector<std::string> m_requests;
 };
 
@@ -84,6 +88,8 @@ TEST_F(HttpClientTest, ReportsFailures) {
 TEST_F(HttpClientTest, FollowsRedirectsUnderTheFirstName) {
   EXPECT_EQ(get(m_root + "/301?" + m_root + "/200", "named.test"), std::pair(0, std::string("body")));
   EXPECT_THAT(m_requests.back(), "/200 named.test close");
+  EXPECT_EQ(get(m_root + "/302?" + listenAt("127.0.0.2") + "/200").first, 0);
+  EXPECT_THAT(m_requests.back(), "/200 127.0.0.1 close");
 }
 
 TEST_F(HttpClientTest, PassesOnChunksAndMayEndInTheirCallback) {

@@ -21,8 +21,7 @@ class TimerTest : public ::testing::Test {
   std::unique_ptr<Timer> createTimer(uint32_t periodMs, bool repeat) {
     return m_engine.createTimer([this] { m_expiries.push_back(elapsedMs()); }, periodMs, repeat);
   }
-  // To the 50 ms that tests with a busy machine are allowed to be late.
-  uint64_t elapsedMs() const { return (steadyMs() - m_start) / 50 * 50; }
+  uint64_t elapsedMs() const { return steadyMs() - m_start; }
 
   NetworkEngine m_engine;
   const uint64_t m_start = steadyMs();

@@ -10,7 +10,35 @@
 
 namespace {
 
-std::atomic<int64_t> g_aheadNs = 0;
+constexpr int64_t kMillisecondNs = 1'000'000;
+constexpr int64_t kSecondNs = 1'000'000'000;
+
+// The program's time is the later of the two: where it stands, and the machine's time plus the offset.
+std::atomic<int64_t> g_nowNs = 0;
+std::atomic<int64_t> g_offsetNs = 0;
+
+int64_t machineNs() {
+  timespec time{};
+  syscall(SYS_clock_gettime, CLOCK_MONOTONIC, &time);
+  return time.tv_sec * kSecondNs + time.tv_nsec;
+}
+
+int64_t nowNs() {
+  const int64_t running = machineNs() + g_offsetNs.load(std::memory_order_relaxed);
+  int64_t now = g_nowNs.load(std::memory_order_relaxed);
+  while (now < running && !g_nowNs.compare_exchange_weak(now, running, std::memory_order_relaxed)) {
+  }
+  return std::max(now, running);
+}
+
+void runOnAfter(int64_t pauseNs) {
+  g_offsetNs.store(nowNs() - machineNs() - pauseNs, std::memory_order_relaxed);
+}
+
+// Not for ever: whoever waits in vain for another thread must come to the end of its patience.
+void stopClock() { runOnAfter(5 * kSecondNs); }
+
+[[gnu::constructor]] void stopClockAtStart() { stopClock(); }
 
 bool isMonotonic(clockid_t clock) {
   return clock == CLOCK_MONOTONIC || clock == CLOCK_MONOTONIC_COARSE || clock == CLOCK_MONOTONIC_RAW ||
@@ -21,14 +49,10 @@ bool isMonotonic(clockid_t clock) {
 
 // Stands before the C library's, for the event library and the C++ clocks too.
 extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
-  constexpr int64_t kSecondNs = 1'000'000'000;
-  const auto result = static_cast<int>(syscall(SYS_clock_gettime, clock, time));
-  if (result == 0 && isMonotonic(clock)) {
-    const int64_t nanoseconds = time->tv_nsec + g_aheadNs.load(std::memory_order_relaxed);
-    time->tv_sec += nanoseconds / kSecondNs;
-    time->tv_nsec = nanoseconds % kSecondNs;
-  }
-  return result;
+  if (!isMonotonic(clock)) return static_cast<int>(syscall(SYS_clock_gettime, clock, time));
+  const int64_t now = nowNs();
+  *time = {.tv_sec = now / kSecondNs, .tv_nsec = now % kSecondNs};
+  return 0;
 }
 
 namespace vocta::rtc {
@@ -38,15 +62,18 @@ bool runUntil(NetworkEngine& engine, const std::function<bool()>& done) {
   bool isTooLate = false;
   const auto limit = engine.createTimer([&] { isTooLate = true; }, 0, false);
   limit->restart(kPatienceMs);
+  // What is on its way over loopback arrives in no time.
+  runOnAfter(500 * kMillisecondNs);
   while (!done() && !isTooLate) event_base_loop(engine.eventBase(), EVLOOP_ONCE);
+  stopClock();
   return done();
 }
 
 void advance(NetworkEngine& engine, uint32_t ms, uint32_t stepMs) {
-  constexpr int64_t kMillisecondNs = 1'000'000;
   while (ms > 0) {
     const uint32_t step = std::min(ms, stepMs);
-    g_aheadNs += step * kMillisecondNs;
+    g_nowNs.fetch_add(step * kMillisecondNs, std::memory_order_relaxed);
+    stopClock();
     ms -= step;
     event_base_loop(engine.eventBase(), EVLOOP_NONBLOCK);
   }

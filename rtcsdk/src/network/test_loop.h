@@ -5,10 +5,12 @@
 
 #include "network/network_engine.h"
 
-// For tests of what runs on the engine's loop: they wait for events, and move the time by hand.
+// For tests of what runs on the engine's loop: they wait for events, and move the time by hand. In
+// between, the monotonic clocks of the whole program stand still, so that a busy machine changes nothing.
 namespace vocta::rtc {
 
-// Runs the loop until `done` holds; false when it still doesn't after ten seconds.
+// Runs the loop until `done` holds, and the clocks too if that takes a while; false when it still doesn't
+// hold after ten seconds.
 bool runUntil(NetworkEngine& engine, const std::function<bool()>& done);
 
 // Lets `ms` pass at once for the whole program: its monotonic clocks jump on in steps, and the loop runs

@@ -292,6 +292,22 @@ TEST_F(PeerManagerTest, NamesLostVoicePackets) {
   EXPECT_THAT(lostBefore(14), IsEmpty());
 }
 
+TEST_F(PeerManagerTest, VoiceThatNobodyListensToIsNotAskedFor) {
+  join();
+  hearAudio(10);
+  const auto asks = [this](uint16_t seq) {
+    std::set<uint16_t> lost;
+    return peers->collectLostAudioSeqs(from<AudioLinkPacket>(kPeer, seq), seq - 2, lost);
+  };
+  peers->setLocalAudioMuted(kPeer, true);
+  EXPECT_FALSE(asks(12));
+  peers->setLocalAudioMuted(kPeer, false);
+  call().parameters().audio.mutePeers.set(true);
+  EXPECT_FALSE(asks(14));
+  call().parameters().audio.mutePeers.set(false);
+  EXPECT_TRUE(asks(16));
+}
+
 TEST_F(PeerManagerTest, AsksAgainForMissingMessages) {
   join();
   call().session().channelId = 5;

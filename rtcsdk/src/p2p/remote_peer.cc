@@ -35,6 +35,8 @@ int RemotePeer::onAudioPacket(const AudioLinkPacket& packet) {
 // A late packet opens the gap behind it once more. Asking for all of it each time would multiply the traffic
 // of a network that is in trouble already.
 std::vector<uint16_t> RemotePeer::detectAudioLoss(const AudioLinkPacket& packet, uint16_t lastSeq) {
+  // Muted voice doesn't enter the history: each answer would show a new gap, without end.
+  if (state[kLocalAudioMuted] || m_context.parameters().audio.mutePeers()) return {};
   std::vector<uint16_t> missing = m_audioHistory.detectLoss(packet.linkId, lastSeq, packet.seq);
   if (missing.empty()) return missing;
   m_audioRequests.houseKeep(packet.receiveTimeMs - requestIntervalMs(), true);

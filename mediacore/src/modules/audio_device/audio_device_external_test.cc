@@ -33,6 +33,7 @@ TEST(AudioDeviceExternalTest, RunsBothDirectionsEvery10Ms) {
   buffer.RegisterAudioCallback(&transport);
   AudioDeviceExternal device(1);
   device.AttachAudioBuffer(&buffer);
+  const int64_t start = TickTime::Milliseconds();  // before the timer, whose late ticks come in a rush
   ASSERT_EQ(device.Init(), 0);
   EXPECT_EQ(device.StartRecording(), -1);
   ASSERT_EQ(device.InitPlayout(), 0);
@@ -50,7 +51,6 @@ TEST(AudioDeviceExternalTest, RunsBothDirectionsEvery10Ms) {
         if (++blocks == 20) enough->Set();
         return 0;
       });
-  const int64_t start = TickTime::Milliseconds();
   ASSERT_EQ(device.StartPlayout(), 0);
   ASSERT_EQ(device.StartRecording(), 0);
   EXPECT_EQ(device.InitPlayout(), -1);

@@ -46,7 +46,8 @@ class MockObserver : public AudioDeviceObserver {
 
 class AudioDeviceModuleTest : public testing::Test {
  protected:
-  AudioDeviceModuleTest() { TickTime::UseFakeClock(100'000); }
+  // The clock goes on from the time at which the module was made.
+  AudioDeviceModuleTest() { TickTime::UseFakeClock(TickTime::Milliseconds()); }
   ~AudioDeviceModuleTest() override { TickTime::UseRealClock(); }
 
   FakeDevice* const device_ = new FakeDevice;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <opus.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -94,8 +95,7 @@ class OutputMixerTest : public testing::Test {
     writer.AudioFileClose();
   }
 
-  const std::string path = testing::TempDir() + "output_mixer_" +
-                           testing::UnitTest::GetInstance()->current_test_info()->name() + ".wav";
+  const std::string path = testing::TempDir() + "output_mixer_" + std::to_string(getpid()) + ".wav";
   NearEnd near_end;
   Statistics engine{1};
   OutputMixer mixer{1, near_end, engine};

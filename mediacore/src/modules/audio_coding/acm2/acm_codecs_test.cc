@@ -263,6 +263,16 @@ TEST(Codecs, ABlockWithTheSameTimestampReplacesTheLast) {
   EXPECT_EQ(encoder.SamplesLeftToEncode(), 160);
 }
 
+TEST(Codecs, FramesShorterThanABlockHaveTheirOwnTime) {
+  Sender sender("OPUSFB", -1, 240);
+  const std::vector<int16_t> block = Voice(48000, 1, 0.01);
+  EXPECT_EQ(sender.Send(block).timestamp, 1000);
+  EXPECT_EQ(sender.Encode().timestamp, 1240);
+  EXPECT_EQ(sender.Send(block).timestamp, 1480);
+  EXPECT_EQ(sender.encoder().Add10MsData(1480, block), 0) << "half of it is gone: it can't be replaced";
+  EXPECT_EQ(sender.Encode().timestamp, 1720);
+}
+
 TEST(Codecs, G722CountsTimeAt8kHz) {
   Sender sender("G722");
   const std::vector<int16_t> voice = Voice(16000, 1, 0.04);
@@ -384,6 +394,10 @@ TEST(Codecs, WhatIsntThereCantBeCreated) {
     VrtcACMEncodingType type;
     EXPECT_EQ(encoder->Encode(payload, &timestamp, &type), -1);
   }
+  const uint8_t payload[5] = {};
+  int16_t decoded[160];
+  AudioDecoder::SpeechType type;
+  EXPECT_EQ(AudioDecoder::CreateAudioDecoder(kNetEqHvxc2k)->Decode(payload, decoded, &type), -1);
 }
 
 // The capture thread sends while an application changes its mind.

@@ -88,7 +88,7 @@ int32_t ACMGenericCodec::InitEncoderSafe(VrtcACMCodecParams* params, bool force)
   params_ = *params;
   encoder_ready_ = true;
   samples_.reserve(kBufferSamples);
-  timestamps_.reserve(kBufferSamples / SamplesPer10Ms());
+  timestamps_.reserve(kBufferSamples / SamplesPer10Ms() + 1);
   ClearBuffers();
   return SetVADSafe(&params->dtx_on, &params->vad_on, params->vad_mode);
 }
@@ -158,7 +158,7 @@ int32_t ACMGenericCodec::Add10MsData(uint32_t timestamp, std::span<const int16_t
 int32_t ACMGenericCodec::Add10MsDataSafe(uint32_t timestamp, std::span<const int16_t> samples) {
   if (samples.empty() || samples.size() != SamplesPer10Ms()) return -1;
   if (timestamp == previous_timestamp_) {
-    const bool replace = !timestamps_.empty();
+    const bool replace = samples_.size() >= samples.size();
     Trace::Add(kTraceDebug, kTraceAudioCoding, trace_id_, "Adding 10ms with previous timestamp, %s",
                replace ? "overwriting the previous 10ms" : "this will sound bad");
     if (replace) {
@@ -179,8 +179,15 @@ int32_t ACMGenericCodec::Add10MsDataSafe(uint32_t timestamp, std::span<const int
 
 void ACMGenericCodec::Consume(size_t samples) {
   samples_.erase(samples_.begin(), samples_.begin() + static_cast<ptrdiff_t>(samples));
-  timestamps_.erase(timestamps_.begin(),
-                    timestamps_.begin() + static_cast<ptrdiff_t>(samples / SamplesPer10Ms()));
+  const size_t blocks_left = (samples_.size() + SamplesPer10Ms() - 1) / SamplesPer10Ms();
+  timestamps_.erase(timestamps_.begin(), timestamps_.end() - static_cast<ptrdiff_t>(blocks_left));
+}
+
+// A frame shorter than 10 ms may begin inside a block.
+uint32_t ACMGenericCodec::FirstTimestamp() const {
+  if (timestamps_.empty()) return 0;
+  const size_t used = timestamps_.size() * SamplesPer10Ms() - samples_.size();
+  return timestamps_.front() + static_cast<uint32_t>(used / params_.codec.channels);
 }
 
 bool ACMGenericCodec::HasFrameToEncode() const {
@@ -190,7 +197,7 @@ bool ACMGenericCodec::HasFrameToEncode() const {
 
 uint32_t ACMGenericCodec::EarliestTimestamp() const {
   const std::shared_lock lock(*codec_lock_);
-  return timestamps_.empty() ? 0 : timestamps_.front();
+  return FirstTimestamp();
 }
 
 int32_t ACMGenericCodec::SamplesLeftToEncode() const {
@@ -221,7 +228,7 @@ int32_t ACMGenericCodec::Encode(std::span<uint8_t> payload, uint32_t* timestamp,
   if (!encoder_ready_) return Fail("EncodeSafe: error, basic coding sample block is negative");
   if (timestamps_.empty() || samples_.size() < SamplesPerFrame()) return 0;
 
-  *timestamp = timestamps_.front();
+  *timestamp = FirstTimestamp();
   const auto frame = std::span<const int16_t>(samples_).first(SamplesPerFrame());
   const auto start = frame.first(FirstVadPart(frame.size(), SamplesPer10Ms()));
   const bool speech = HasSpeech(start);

@@ -42,7 +42,7 @@ class ACMGenericCodec {
   bool HasFrameToEncode() const;
   // Encodes one frame into `payload`, which has room for kMaxPayloadBytes. Returns its length; 0 when there
   // is no full frame yet; 1 with kEncodingNothing when a frame was used up but there is nothing to send; or
-  // -1. `timestamp` is that of the frame's first block.
+  // -1. `timestamp` is that of the frame's first sample.
   int32_t Encode(std::span<uint8_t> payload, uint32_t* timestamp, VrtcACMEncodingType* type);
   uint32_t EarliestTimestamp() const;
   // Of each channel, until a frame is full.
@@ -129,6 +129,7 @@ class ACMGenericCodec {
   bool HasSpeech(std::span<const int16_t> samples) const;
   int32_t EncodeNoise(std::span<const int16_t> samples, std::span<uint8_t> payload);
   void Consume(size_t samples);
+  uint32_t FirstTimestamp() const;
 
   const std::unique_ptr<RWLockWrapper> codec_lock_;
   bool encoder_exists_ = false;

@@ -513,7 +513,8 @@ TEST_F(AudioCodingModuleTest, UnusableSettingsChangeNothing) {
       sender->SetOqtaBitRate(40001),
       receiver->EnableNack(0),
       receiver->EnableNack(501),
-      receiver->IncomingPayload({}, 50, 0, 0)  // unknown
+      receiver->IncomingPayload({}, 50, 0, 0),  // unknown
+      receiver->IncomingPayload({}, 127, 0, 0)  // redundancy that names no codec
   };
   EXPECT_THAT(results, Each(-1));
   EXPECT_EQ(receiver->SetMinimumPlayoutDelay(5000), 0);

@@ -164,6 +164,7 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
 
     std::mutex format_lock{};  // held while `conversion` changes
     CurrentConversionMac conversion{};
+    std::atomic<uint32_t> buffer_ms = 0;  // of the hardware
     std::unique_ptr<ThreadWrapper> worker{};
     semaphore_t samples_moved = nullptr;   // by the IO procedure
     std::atomic<uint32_t> delay_us = 0;    // in the ring and the hardware's buffer
@@ -188,9 +189,10 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   void CloseStream(Stream& stream);
   int32_t StartStream(Stream& stream);
   int32_t StopStream(Stream& stream);
+  bool FollowFormat(Stream& stream);
   bool UpdateConversion(Stream& stream);
   bool IsUsable(const Stream& stream, const AudioStreamBasicDescription& format) const;
-  bool SetHardwareBuffer(const Stream& stream, uint32_t size_ms) const;
+  bool SetHardwareBuffer(const Stream& stream) const;
   bool ReadLatency(Stream& stream);
   bool CreateIoProc(Stream& stream);
   void LeaveIoProc(Stream& stream);

@@ -50,6 +50,7 @@ int32_t AudioDeviceMac::InitPlayout() {
   // The hardware takes a whole buffer at once, and one block more may be under way.
   render_blocks_ahead_ = (playout_buffer_ms_ + 9) / 10 + 1;
   if (!OpenStream(playout_, playout_buffer_ms_)) return -1;
+  pan_right_ = false;  // it was for the device before
   if (HasDataSource()) {
     routing_mode_ = ReadDataSource().value_or(kRoutingOther);
     data_source_changed_ = true;
@@ -78,11 +79,12 @@ int32_t AudioDeviceMac::InitRecording() {
 
 bool AudioDeviceMac::OpenStream(Stream& stream, uint32_t buffer_ms) {
   stream.delay_us = 0;
+  stream.buffer_ms = buffer_ms;
   // First of all, so that no change of the format is missed.
   const OSStatus error = FormatOf(stream.device, stream.scope).AddListener(objectListenerProc, this);
   if (error) Fail("Error in AudioObjectAddPropertyListener()", error);
-  stream.initialized = error == kAudioHardwareNoError && UpdateConversion(stream) &&
-                       SetHardwareBuffer(stream, buffer_ms) && ReadLatency(stream) && CreateIoProc(stream);
+  stream.initialized =
+      error == kAudioHardwareNoError && FollowFormat(stream) && ReadLatency(stream) && CreateIoProc(stream);
   if (!stream.initialized) CloseStream(stream);
   return stream.initialized;
 }
@@ -94,8 +96,13 @@ void AudioDeviceMac::CloseStream(Stream& stream) {
   stream.initialized = false;
 }
 
-bool AudioDeviceMac::UpdateConversion(Stream& stream) {
+// The hardware's buffer keeps its frames: at a lower rate it would take more at once than the ring holds.
+bool AudioDeviceMac::FollowFormat(Stream& stream) {
   std::scoped_lock hold(stream.format_lock);
+  return UpdateConversion(stream) && SetHardwareBuffer(stream);
+}
+
+bool AudioDeviceMac::UpdateConversion(Stream& stream) {
   AudioStreamBasicDescription format;
   if (const OSStatus error = FormatOf(stream.device, stream.scope).Get(format)) {
     Fail("Error in AudioObjectGetPropertyData(kAudioDevicePropertyStreamFormat)", error);
@@ -158,10 +165,10 @@ bool AudioDeviceMac::IsUsable(const Stream& stream, const AudioStreamBasicDescri
   return true;
 }
 
-bool AudioDeviceMac::SetHardwareBuffer(const Stream& stream, uint32_t size_ms) const {
+bool AudioDeviceMac::SetHardwareBuffer(const Stream& stream) const {
   const AudioStreamBasicDescription& format = stream.conversion->device;
-  UInt32 bytes =
-      static_cast<UInt32>(format.mSampleRate / 1000 * size_ms * format.mChannelsPerFrame * sizeof(Float32));
+  UInt32 bytes = static_cast<UInt32>(format.mSampleRate / 1000 * stream.buffer_ms * format.mChannelsPerFrame *
+                                     sizeof(Float32));
   if (format.mFramesPerPacket != 0) {
     bytes = (bytes + format.mFramesPerPacket - 1) / format.mFramesPerPacket * format.mFramesPerPacket;
   }
@@ -312,7 +319,7 @@ void AudioDeviceMac::HandleFormatChange(AudioObjectID device, UInt32 scope) {
   Stream& stream = scope == playout_.scope ? playout_ : recording_;
   if (stream.device != device) return;
   Trace::Add(kTraceDebug, kTraceAudioDevice, id_, "Stream format changed");
-  UpdateConversion(stream);
+  FollowFormat(stream);
 }
 
 bool AudioDeviceMac::HasDataSource() const { return is_macbook_ && DataSourceOf(playout_.device).Exists(); }
