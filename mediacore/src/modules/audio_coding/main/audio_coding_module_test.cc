@@ -104,7 +104,8 @@ class AudioCodingModuleTest : public testing::Test {
     for (; delivered < transport.sent.size(); ++delivered) {
       const Sent& it = transport.sent[delivered];
       if (it.type == kAudioFrameDtxSilent || !arrives(delivered)) continue;
-      receiver->IncomingPayload(it.Packed(), it.payload_type, it.timestamp, static_cast<uint16_t>(delivered));
+      receiver->IncomingPayload(it.Packed(), it.payload_type, it.timestamp + timestamp_shift,
+                                static_cast<uint16_t>(delivered));
     }
   }
 
@@ -132,6 +133,7 @@ class AudioCodingModuleTest : public testing::Test {
   std::unique_ptr<AudioCodingModule> sender = AudioCodingModule::Create(0, &clock);
   std::unique_ptr<AudioCodingModule> receiver = AudioCodingModule::Create(1, &clock);
   uint32_t timestamp = 20 * kRate;
+  uint32_t timestamp_shift = 0;  // on the way to the receiver
   size_t delivered = 0;
 };
 
@@ -376,6 +378,20 @@ TEST_F(AudioCodingModuleTest, RecapRepeatsFasterAndCatchesUp) {
     EXPECT_NEAR(LevelAt(kLive, kRate, at(3500, 1000)), 4000, 800);
     EXPECT_NEAR(LevelAt(kLive, kRate, at(24000, 1000)), 4000, 400);
   }
+}
+
+TEST_F(AudioCodingModuleTest, RecapRepeatsFullBandSoundAcrossTheWrapOfTimestamps) {
+  constexpr int kFullRate = 48000;
+  Use(Codec("OPUSFB"));
+  ASSERT_EQ(receiver->SetRecapFunctionEnable(true), 0);
+  while (transport.sent.empty()) ASSERT_GE(Capture(300, kFullRate), 0);
+  timestamp_shift = 0u - kFullRate - transport.sent[0].timestamp;  // it wraps after a second
+  Talk(400, 300, kFullRate);
+  ASSERT_EQ(receiver->StartRecapPlaying(), 0);
+  const std::vector<int16_t> heard = Talk(300, 500, kFullRate);
+  const auto at = [&](int ms) { return std::span(heard).subspan(ms * 48, 4800); };
+  EXPECT_GT(LevelAt(2100, kFullRate, at(20)), 10000);
+  for (const int ms : {400, 2500}) EXPECT_NEAR(LevelAt(300, kFullRate, at(ms)), 4000, 400) << ms;
 }
 
 TEST_F(AudioCodingModuleTest, RecapBeginsWithoutTheEndOfTheLastOne) {

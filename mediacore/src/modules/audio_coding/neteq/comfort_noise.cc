@@ -42,7 +42,7 @@ ComfortNoise::Result ComfortNoise::Generate(size_t length, AudioMultiVector* out
     internal_error_code_ = VrtcCng_GetErrorCodeDec(decoder->CngState());
     return kInternalError;
   }
-  DspHelper::BlendOverlap(sync_buffer_[0].Samples().last(overlap), noise, sample_rate_hz_);
+  DspHelper::BlendOverlap(sync_buffer_[0].Samples().last(overlap), noise);
   output->PopFront(overlap);
   first_call_ = false;
   return kOk;

@@ -97,6 +97,20 @@ TEST(LocalCngTest, FadesWithinHalfASecond) {
   EXPECT_GT(Level(Generate(cng, 8000, 10)), 20);
 }
 
+// Noise that stretches a pause is blended in over as much as 2.5 ms.
+TEST(LocalCngTest, BlendsInOverAnyOverlap) {
+  for (const size_t overlap : {5, 20, 80}) {
+    LocalCng cng;  // has learnt nothing yet: its noise is silence
+    SyncBuffer sync_buffer(1, 100);
+    sync_buffer.PushBackInterleaved(Samples(100, 6000));
+    AudioMultiVector output(1);
+    cng.GenerateCN(320, overlap, &output, &sync_buffer);
+    const auto tail = sync_buffer[0].Samples().last(overlap);
+    for (size_t i = 0; i < overlap; ++i)
+      ASSERT_NEAR(tail[i], 6000.0 * (overlap - i) / (overlap + 1), 10) << overlap << ' ' << i;
+  }
+}
+
 TEST(LocalCngTest, AddsToConcealmentWithoutWeakeningIt) {
   VrtcSpl_Init();
   LocalCng cng;

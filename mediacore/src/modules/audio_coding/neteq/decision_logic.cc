@@ -88,7 +88,7 @@ int DecisionLogic::BufferedSamples(const Situation& situation, int packet_sample
   if (dtx2_buffer_mode_ != kDtx2Unset && reference_timestamp_ != 0) {
     const auto timestamps = packet_buffer_.HighestTimestamp();
     if (timestamps && IsOlderTimestamp(reference_timestamp_, timestamps->highest))
-      return situation.decoder_frame_length + static_cast<int>(timestamps->highest - reference_timestamp_);
+      return situation.decoder_frame_length + SamplesBetween(reference_timestamp_, timestamps->highest);
   }
   return situation.samples_left + packet_samples;
 }

@@ -162,10 +162,10 @@ int DelayManager::PeakLevel() const {
 }
 
 void DelayManager::LimitTargetLevel() {
-  least_required_delay_ms_ = (target_level_ * packet_length_ms_) >> 8;
+  least_required_delay_ms_ = static_cast<int32_t>((int64_t{target_level_} * packet_length_ms_) >> 8);
   if (packet_length_ms_ > 0) {
-    const int derived_ms =
-        std::clamp(RecentMaximum() * packet_length_ms_, derived_least_delay_ms_, derived_minimum_delay_ms_);
+    const auto derived_ms = static_cast<int>(std::clamp<int64_t>(
+        int64_t{RecentMaximum()} * packet_length_ms_, derived_least_delay_ms_, derived_minimum_delay_ms_));
     const int minimum_ms = std::max({minimum_delay_ms_, derived_ms, multi_frame_minimum_delay_ms_});
     target_level_ = std::max(target_level_, (minimum_ms << 8) / packet_length_ms_);
     if (maximum_delay_ms_ > 0)

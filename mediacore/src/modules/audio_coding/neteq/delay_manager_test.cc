@@ -156,6 +156,12 @@ TEST_F(DelayManagerTest, JumpsBackDoNotAddUpWithoutEnd) {
   for (int i = 0; i < 1000; ++i) Arrive(kPacketMs, 0x7fff);  // half a turn of the numbers
   ArriveRegularly(9000 / kPacketMs);
   EXPECT_EQ(delay_.TargetLevel(), 1 << 8);
+
+  // While streaming the whole sum counts, in packets of any length.
+  delay_.set_streaming_mode(true);
+  delay_.SetPacketAudioLength(300);
+  Arrive(kPacketMs, 0x7fff);
+  EXPECT_EQ(delay_.least_required_delay_ms(), 0x8000 * 300);
 }
 
 TEST(BufferLevelFilterTest, FollowsTheBufferAndCountsStretchesAtOnce) {

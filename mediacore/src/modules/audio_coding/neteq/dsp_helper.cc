@@ -30,20 +30,6 @@ class Ramp {
   int factor_;
 };
 
-// Steps of the windows that blend overlaps, in Q15: 32768 / (overlap length + 1).
-int OverlapStep(int sample_rate_hz) {
-  switch (sample_rate_hz) {
-    case 8000:
-      return 5461;
-    case 16000:
-      return 2979;
-    case 32000:
-      return 1560;
-    default:
-      return 1057;
-  }
-}
-
 constexpr int16_t kDownsample8kHz[] = {1229, 1638, 1229};
 constexpr int16_t kDownsample16kHz[] = {614, 819, 1229, 819, 614};
 constexpr int16_t kDownsample32kHz[] = {584, 512, 625, 667, 625, 512, 584};
@@ -107,9 +93,10 @@ int DspHelper::CrossFade(const int16_t* in1, const int16_t* in2, size_t length, 
   return factor;
 }
 
-void DspHelper::BlendOverlap(std::span<int16_t> tail, const int16_t* fresh, int sample_rate_hz) {
+void DspHelper::BlendOverlap(std::span<int16_t> tail, const int16_t* fresh) {
   constexpr int kOne = 1 << 15;
-  const int step = OverlapStep(sample_rate_hz);
+  const int steps = static_cast<int>(tail.size()) + 1;
+  const int step = (kOne + steps / 2) / steps;  // 5461, 2979, 1560 and 1057 for each rate's overlap length
   int weight = step;
   for (int16_t& sample : tail) {
     sample = static_cast<int16_t>((sample * (kOne - weight) + *fresh++ * weight + kOne / 2) >> 15);

@@ -40,7 +40,7 @@ class DspHelper {
   // How many samples are blended where new sound meets old.
   static constexpr size_t OverlapLength(int sample_rate_hz) { return 5 * (sample_rate_hz / 8000); }
   // Fades from what `tail` holds to `fresh`, over the whole tail.
-  static void BlendOverlap(std::span<int16_t> tail, const int16_t* fresh, int sample_rate_hz);
+  static void BlendOverlap(std::span<int16_t> tail, const int16_t* fresh);
 
   struct Peak {
     int index;

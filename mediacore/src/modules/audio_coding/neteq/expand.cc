@@ -290,8 +290,7 @@ void Expand::ExpandChannel(size_t index, std::span<int16_t> output) {
     for (size_t i = 0; i < overlap_length_; ++i) {
       start[i] = static_cast<int16_t>(channel.mute_factor * voiced[i] >> 14);
     }
-    DspHelper::BlendOverlap(sync_buffer_[index].Samples().last(overlap_length_), start.data(),
-                            sample_rate_hz_);
+    DspHelper::BlendOverlap(sync_buffer_[index].Samples().last(overlap_length_), start.data());
   }
 
   std::array<int16_t, kMaxLag> unvoiced;

@@ -121,7 +121,7 @@ void LocalCng::TrackMinimum(const Adaptation& adaptation) {
 void LocalCng::GenerateCN(size_t length, size_t overlap, AudioMultiVector* output, SyncBuffer* sync_buffer) {
   const Noise noise = Generate(length, overlap);
   const std::span<int16_t> tail = (*sync_buffer)[0].Samples().last(noise.start.size());
-  DspHelper::BlendOverlap(tail, noise.start.data(), sample_rate_hz_);
+  DspHelper::BlendOverlap(tail, noise.start.data());
   output->AssertSize(length);
   std::ranges::copy(noise.rest, (*output)[0].Samples().begin());
 }
@@ -130,7 +130,7 @@ void LocalCng::AddCN(size_t length, size_t overlap, AudioMultiVector* output, Sy
   const Noise noise = Generate(length, overlap);
   const std::span<int16_t> tail = (*sync_buffer)[0].Samples().last(noise.start.size());
   std::ranges::transform(tail, noise.start, noise.start.begin(), spl::AddSat16);
-  DspHelper::BlendOverlap(tail, noise.start.data(), sample_rate_hz_);
+  DspHelper::BlendOverlap(tail, noise.start.data());
   output->AssertSize(length);
   int16_t* const samples = (*output)[0].Samples().data();
   std::ranges::transform(std::span(samples, noise.rest.size()), noise.rest, samples, spl::AddSat16);

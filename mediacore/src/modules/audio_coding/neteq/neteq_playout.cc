@@ -359,7 +359,7 @@ int NetEqImpl::ExtractPackets(int required) {
     if (dtx_mode_ == kDtxMode2) statistics_.InsertStatHeader(packet.sequence_number, packet.timestamp);
     if (!lowest_extracted_) lowest_extracted_ = packet.sequence_number;
     highest_extracted_ = packet.sequence_number;
-    extracted = static_cast<int>(packet.timestamp - start) + DurationOf(packet);
+    extracted = SamplesBetween(start, packet.timestamp) + DurationOf(packet);
   } while (extracted < required && NextPacketFollows(packets_.back()));
   return extracted;
 }

@@ -348,6 +348,23 @@ TEST_F(NetEqPacketTest, LatePacketIsReportedAndNotHeard) {
   }
 }
 
+// In DTX mode 2 the buffer is measured by timestamps, which are the sender's to choose.
+TEST_F(NetEqPacketTest, TimestampFarAheadDoesNotOverflowTheLevel) {
+  neteq_->SetDtxMode(kDtxMode2);
+  for (const uint32_t jump : {0x4000'0000u, 0x7FFF'FF00u}) {
+    neteq_->FlushBuffers();
+    for (uint16_t number = 1; number < 60; ++number) InsertLevel(number, 1);
+    Pull();
+    Insert(kL16Wide, 60, jump, std::vector<uint8_t>(640, 1));
+    for (int i = 0; i < 20; ++i) {
+      ASSERT_EQ(Pull().size(), 160u);
+      int packets, most, frame_length, operation;
+      neteq_->GetNetEqSimpleStatus(&packets, &most, &frame_length, &operation);
+      EXPECT_EQ(operation, kOperationAccelerate) << jump << ' ' << i;
+    }
+  }
+}
+
 TEST_F(NetEqPacketTest, FollowsTheCodecsRate) {
   for (uint16_t number = 0; number < 10; ++number) {
     InsertLevel(number, 1);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <list>
 #include <vector>
@@ -8,6 +9,10 @@ namespace VoctaRTC {
 
 // RTP timestamps wrap around: of two, the one less than half the range ahead is the newer.
 constexpr bool IsOlderTimestamp(uint32_t a, uint32_t b) { return a != b && b - a < 0x7FFFFFFF; }
+// How far `to` is ahead. A sender's timestamps may jump, so it's cut to what lengths can safely be added to.
+constexpr int SamplesBetween(uint32_t from, uint32_t to) {
+  return static_cast<int>(std::min<uint32_t>(to - from, 1 << 24));
+}
 
 // One audio payload on its way to the decoder.
 struct Packet {
