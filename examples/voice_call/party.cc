@@ -5,8 +5,10 @@
 #include <condition_variable>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <vector>
 
@@ -22,6 +24,10 @@ namespace {
 
 constexpr const char* kNames[] = {"", "Ann", "Bob"};
 constexpr auto kPatience = 15s;
+
+constexpr std::string_view kHello = "hello";
+constexpr std::string_view kIReadYou = "I read you";
+constexpr std::string_view kGoodbye = "goodbye";
 
 // Prints what happens to its party, and remembers what the party waits for. The engine calls it on its own
 // thread.
@@ -41,18 +47,18 @@ class Listener : public IRtcEngineEventHandler {
     say("sees user %u go", uid);
     note(m_isOtherDone);
   }
-  // Every second the other writes a number and when it began to speak, on the clock that both share; and at
-  // the end a good-bye.
+  // After the greetings, the other writes every second when it began to speak, on the clock that both share;
+  // and at the end a good-bye.
   void onStreamMessage(uint32_t, int, const char* data, size_t length) override {
     const std::string text(data, length);
+    note(m_readsOther);
+    if (text == kHello) return;
+    if (text == kIReadYou) return note(m_isReadByOther);
     if (text == kGoodbye) return note(m_isOtherDone);
     if (text.empty()) return;  // the end of the stream
     std::lock_guard lock(m_lock);
-    long long number = 0, since = 0;
-    std::sscanf(text.c_str(), "%lld %lld", &number, &since);
-    if (!m_messages++) m_firstMessage = number;
-    m_lastMessage = number;
-    m_otherSpeakingSince = Voice::Clock::time_point(Voice::Clock::duration(since));
+    ++m_messages;
+    m_otherSpeakingSince = Voice::Clock::time_point(Voice::Clock::duration(std::atoll(text.c_str())));
     m_changed.notify_all();
   }
   void onAudioQuality(uint32_t, int, uint16_t delay, uint16_t lost) override {
@@ -85,22 +91,30 @@ class Listener : public IRtcEngineEventHandler {
     return m_otherSpeakingSince;
   }
 
-  // A stream begins with the first message that arrives; from there on all must come.
+  std::string_view greeting() {
+    std::lock_guard lock(m_lock);
+    return m_readsOther ? kIReadYou : kHello;
+  }
+  bool waitUntilRead(std::chrono::milliseconds patience) {
+    return wait([this] { return m_isReadByOther; }, patience);
+  }
   bool waitForAllMessages(int sent) {
-    return wait([this, sent] { return m_lastMessage == sent && m_messages == sent - m_firstMessage + 1; });
+    return wait([this, sent] { return m_messages == sent; });
   }
   int messages() {
     std::lock_guard lock(m_lock);
     return m_messages;
   }
 
-  // The engine measures every two seconds.
+  // The engine measures every two seconds; it has bitrates from the second time on.
   void tellHowItGoes(double level) {
     std::unique_lock lock(m_lock);
     const int sent = m_sentKbps, received = m_receivedKbps, delayMs = m_delayMs, lost = m_lostPercent;
     lock.unlock();
-    say("sends %2d and receives %2d kbit/s; loss %2d %%, delay %3d ms, level %3.0f dB", sent, received, lost,
-        delayMs, level);
+    if (!delayMs) return say("hears %3.0f dB", level);
+    if (!sent) return say("hears %3.0f dB; loss %2d %%, delay %3d ms", level, lost, delayMs);
+    say("hears %3.0f dB; loss %2d %%, delay %3d ms; sends %2d and receives %2d kbit/s", level, lost, delayMs,
+        sent, received);
   }
 
   [[gnu::format(printf, 2, 3)]] void say(const char* format, ...) {
@@ -113,8 +127,6 @@ class Listener : public IRtcEngineEventHandler {
     std::fflush(stdout);
   }
 
-  static constexpr const char* kGoodbye = "goodbye";
-
  private:
   void note(bool& event) {
     std::lock_guard lock(m_lock);
@@ -122,9 +134,9 @@ class Listener : public IRtcEngineEventHandler {
     m_changed.notify_all();
   }
   template <class Condition>
-  bool wait(Condition condition) {
+  bool wait(Condition condition, std::chrono::milliseconds patience = kPatience) {
     std::unique_lock lock(m_lock);
-    return m_changed.wait_for(lock, kPatience, condition);
+    return m_changed.wait_for(lock, patience, condition);
   }
 
   const char* const m_name;
@@ -132,11 +144,11 @@ class Listener : public IRtcEngineEventHandler {
   std::condition_variable m_changed;
   bool m_isJoined = false;
   bool m_isOtherHere = false;
+  bool m_readsOther = false;
+  bool m_isReadByOther = false;
   bool m_isOtherDone = false;
   Voice::Clock::time_point m_otherSpeakingSince;
   int m_messages = 0;
-  long long m_firstMessage = 0;
-  long long m_lastMessage = 0;
   int m_sentKbps = 0;
   int m_receivedKbps = 0;
   int m_delayMs = 0;
@@ -201,20 +213,36 @@ void applyOptions(IRtcEngine& engine, const Options& options, Voice& voice) {
   if (!options.key.empty()) engine.setEncryptionSecret(options.key.c_str());
 }
 
+void write(IRtcEngine& engine, int stream, std::string_view message) {
+  engine.sendStreamMessage(stream, message.data(), message.size());
+}
+
+// Even a reliable stream begins with the first message that arrives. So each greets until the other says that
+// it reads along: from then on nothing is lost.
+bool greet(IRtcEngine& engine, int stream, Listener& listener) {
+  constexpr auto kInterval = 100ms;
+  for (auto waited = 0ms; waited < kPatience; waited += kInterval) {
+    write(engine, stream, listener.greeting());
+    if (!listener.waitUntilRead(kInterval)) continue;
+    write(engine, stream, kIReadYou);
+    return true;
+  }
+  return false;
+}
+
 // Speaks, and writes a message every second. Answers whether all messages of the other came.
 bool converse(IRtcEngine& engine, Listener& listener, Voice& voice, int seconds) {
   int stream = 0;
   engine.createDataStream(&stream, true, true);
+  if (!greet(engine, stream, listener)) return false;
   voice.startToSpeak();
   for (int second = 1; second <= seconds; ++second) {
     std::this_thread::sleep_for(1s);
-    const auto since = voice.speakingSince().time_since_epoch().count();
-    const std::string message = std::to_string(second) + " " + std::to_string(since);
-    engine.sendStreamMessage(stream, message.data(), message.size());
+    write(engine, stream, std::to_string(voice.speakingSince().time_since_epoch().count()));
     listener.tellHowItGoes(voice.levelOfLastSecond());
   }
   const bool hasAllMessages = listener.waitForAllMessages(seconds);
-  engine.sendStreamMessage(stream, Listener::kGoodbye, std::string(Listener::kGoodbye).size());
+  write(engine, stream, kGoodbye);
   listener.waitUntilOtherIsDone();
   std::this_thread::sleep_for(500ms);  // the last words are still on their way
   return hasAllMessages;
