@@ -99,11 +99,12 @@ TEST(TraceTest, KeepsTheNewestLinesUntilSomebodyReads) {
   Trace::ReturnTrace();
 }
 
-// Holds the trace's thread in its first call until told to go on.
+// Holds the trace's thread at the line "first" until told to go on. The thread's own lines may come before
+// it.
 class SlowReader final : public TraceCallback {
  public:
   void Print(TraceLevel level, const char* message, int32_t length) override {
-    if (lines.empty()) {
+    if (std::string_view(message).ends_with("; first")) {
       called.set_value();
       released.get_future().wait();
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common_audio/signal_processing/fixed_point.h"
 #include "modules/audio_coding/neteq/buffer_level_filter.h"
 #include "modules/audio_coding/neteq/decoder_database.h"
 #include "modules/audio_coding/neteq/delay_manager.h"
@@ -59,6 +60,10 @@ void DecisionLogic::SetSampleRate(int sample_rate_hz, int output_size_samples) {
   output_size_samples_ = output_size_samples;
 }
 
+void DecisionLogic::AddGeneratedNoise(int32_t samples) {
+  generated_noise_samples_ = spl::WrapAdd(generated_noise_samples_, samples);
+}
+
 void DecisionLogic::StartTimeScale(int samples_available) {
   sample_memory_ = samples_available;
   previous_time_scale_ = true;
@@ -66,7 +71,7 @@ void DecisionLogic::StartTimeScale(int samples_available) {
 
 Operations DecisionLogic::GetDecision(const Situation& situation, bool* reset_decoder) {
   const Modes last_mode = situation.last_mode;
-  if (last_mode == kModeExpand || IsComfortNoise(last_mode)) generated_noise_samples_ += output_size_samples_;
+  if (last_mode == kModeExpand || IsComfortNoise(last_mode)) AddGeneratedNoise(output_size_samples_);
   if (last_mode == kModeComfortNoise) cng_state_ = kCngRfc3389On;
   if (last_mode == kModeCodecComfortNoise) cng_state_ = kCngInternalOn;
 
@@ -176,8 +181,7 @@ Operations DecisionLogicNormal::DuringComfortNoise(const Situation& situation, i
   if (dtx2_buffer_mode_ != kDtx2Unset) {
     // The packet would wait too long: part of the noise is left out.
     const int64_t excess = -played_past - optimal;
-    if (excess > optimal / 4)
-      generated_noise_samples_ = static_cast<int32_t>(generated_noise_samples_ + excess);
+    if (excess > optimal / 4) AddGeneratedNoise(static_cast<int32_t>(excess));
   }
   return situation.last_mode == kModeComfortNoise ? kOperationComfortNoiseNoPacket
                                                   : kOperationCodecComfortNoise;

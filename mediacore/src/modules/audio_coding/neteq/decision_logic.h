@@ -64,7 +64,9 @@ class DecisionLogic {
   void set_cng_off() { cng_state_ = kCngOff; }
   // Samples played since the last packet, by which playing is ahead of the sync buffer's end.
   int32_t generated_noise_samples() const { return generated_noise_samples_; }
-  void set_generated_noise_samples(int32_t samples) { generated_noise_samples_ = samples; }
+  // The sum wraps as the timestamps do that it's added to.
+  void AddGeneratedNoise(int32_t samples);
+  void ClearGeneratedNoise() { generated_noise_samples_ = 0; }
   int32_t packet_length_samples() const { return packet_length_samples_; }
   void set_packet_length_samples(int32_t samples) { packet_length_samples_ = samples; }
 

@@ -14,8 +14,8 @@ namespace VoctaRTC {
 namespace {
 
 // What each round reads: a codec, a step of the sequence number and of the timestamp in units of 10 ms, the
-// payload's length and how many blocks are played.
-constexpr size_t kRoundBytes = 5;
+// payload's length, how many blocks are played, and the playout mode with a jump of the timestamp.
+constexpr size_t kRoundBytes = 6;
 
 void Receive(std::span<const uint8_t> data) {
   using acm2::ACMCodecDB;
@@ -37,6 +37,8 @@ void Receive(std::span<const uint8_t> data) {
     const size_t length = data[3];
     const int blocks = data[4] % 8;
     neteq->SetDtxMode(data[4] > 200 ? kDtxMode2 : kDtxMode0);
+    neteq->SetPlayoutMode(static_cast<NetEqPlayoutMode>(data[5] & 3));
+    if (data[5] & 0x80) header.timestamp += 1u << (data[5] >> 2 & 31);
     data = data.subspan(kRoundBytes);
     const std::span<const uint8_t> payload = data.first(std::min(length, data.size()));
     neteq->InsertPacket(header, payload, header.timestamp);

@@ -245,9 +245,8 @@ void NetEqImpl::DiscardStaleComfortNoise() {
 // after it, and shorter as long as far too much does.
 void NetEqImpl::AdjustLevelDuringComfortNoise() {
   const int level = buffer_level_filter_.filtered_current_level();
-  const int32_t generated = decision_logic_->generated_noise_samples();
   const auto skip = [&](int packets) {
-    decision_logic_->set_generated_noise_samples(generated + packets * decoder_frame_length_);
+    decision_logic_->AddGeneratedNoise(packets * decoder_frame_length_);
     buffer_level_filter_.inc_filtered_current_level(-packets * kOnePacket);
   };
   if (!cng_level_adjusted_ && level < delay_manager_.BufferLimits().lower) {
@@ -300,7 +299,7 @@ std::optional<int> NetEqImpl::RequiredSamples(int left, Operations* operation) {
       if (last_mode_ != kModeDtmf)
         sync_buffer.IncreaseEndTimestamp(std::max(0, decision_logic_->generated_noise_samples()));
       timestamp_ = sync_buffer.end_timestamp();
-      decision_logic_->set_generated_noise_samples(0);
+      decision_logic_->ClearGeneratedNoise();
       return std::nullopt;
     case kOperationAccelerate:
     case kOperationPreemptiveExpand:
@@ -337,7 +336,7 @@ void NetEqImpl::TakePackets(int left, int required, Operations* operation) {
       statistics_.LostSamples(static_cast<int>(start - sync_buffer.end_timestamp()));
     sync_buffer.set_end_timestamp(start);
     if (*operation != kOperationComfortNoise) decision_logic_->set_cng_off();
-    decision_logic_->set_generated_noise_samples(0);
+    decision_logic_->ClearGeneratedNoise();
     extracted = ExtractPackets(required);
   }
   if (IsTimeStretch(*operation)) {

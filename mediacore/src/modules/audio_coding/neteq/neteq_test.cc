@@ -365,6 +365,21 @@ TEST_F(NetEqPacketTest, TimestampFarAheadDoesNotOverflowTheLevel) {
   }
 }
 
+// Noise is left out to reach a packet in time, however far ahead it is.
+TEST_F(NetEqPacketTest, NoiseIsCountedPastHalfTheTimestamps) {
+  constexpr uint8_t kL16Narrow = 100;
+  neteq_->RegisterPayloadType(kNetEqPcm16b, kL16Narrow);
+  neteq_->RegisterPayloadType(kNetEqCngNb, kNarrowNoise);
+  Insert(kL16Narrow, 0, 0, {});  // silence
+  for (int i = 0; i < 6; ++i) Pull();
+  neteq_->SetDtxMode(kDtxMode2);
+  neteq_->SetPlayoutMode(kPlayoutStreaming);
+  Insert(kL16Narrow, 0, 0x8000'0000u, std::vector<uint8_t>(255, 1));
+  for (int i = 0; i < 7; ++i) Pull();
+  Insert(kL16Wide | 0x80, 0xFFFF, 0u - 160, std::vector<uint8_t>(62, 1));
+  for (int i = 0; i < 7; ++i) ASSERT_FALSE(Pull().empty());
+}
+
 TEST_F(NetEqPacketTest, FollowsTheCodecsRate) {
   for (uint16_t number = 0; number < 10; ++number) {
     InsertLevel(number, 1);
