@@ -30,4 +30,12 @@ VRTC_INLINE void Store(float* data, const V& value) {
 
 inline bool HasAvx2() { return __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"); }
 
+template <typename Work>
+[[gnu::target("avx2,fma,popcnt"), gnu::flatten]] auto RunWithAvx2(const Work& work) {
+  return work();
+}
+
+// Runs loops that are compiled twice, in the form that is best for this processor.
+auto Vectorized(const auto& work) { return HasAvx2() ? RunWithAvx2(work) : work(); }
+
 }  // namespace VoctaRTC

@@ -3,11 +3,13 @@ extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
 #include <libavutil/dict.h>
+#include <libavutil/log.h>
 #include <libavutil/mathematics.h>
 }
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -16,6 +18,15 @@ extern "C" {
 
 namespace VoctaRTC {
 namespace {
+
+// The library warns on standard error of ordinary files, and has only the one level for the process. Whoever
+// has chosen a level keeps it.
+void QuietLibraryLog() {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    if (av_log_get_level() == AV_LOG_INFO) av_log_set_level(AV_LOG_QUIET);
+  });
+}
 
 template <auto kFree>
 struct Free {
@@ -106,6 +117,7 @@ class DecoderSource : public PcmSource {
 
  private:
   bool OpenInput(const char* path) {
+    QuietLibraryLog();
     AVDictionary* options = nullptr;
     av_dict_set(&options, "protocol_whitelist", "file", 0);  // a file can't make us open anything else
     AVFormatContext* input = nullptr;

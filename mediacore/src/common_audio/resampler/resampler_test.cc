@@ -9,14 +9,10 @@
 #include "common_audio/resampler/push_resampler.h"
 #include "common_audio/resampler/simple_resampler.h"
 #include "common_audio/resampler/sinc_resampler.h"
-#include "common_audio/signal_processing/test_signals.h"
+#include "testing/sounds/sounds.h"
 
 namespace VoctaRTC {
 namespace {
-
-using spl::MeasureTone;
-using spl::Tone;
-using spl::ToneMeasure;
 
 TEST(Resampler, EveryRatio) {
   const struct {
@@ -33,7 +29,7 @@ TEST(Resampler, EveryRatio) {
     SCOPED_TRACE(testing::Message() << ratio.in_hz << " to " << ratio.out_hz);
     Resampler resampler(ratio.in_hz, ratio.out_hz, kResamplerSynchronous);
     constexpr int kBlock = 5280;  // of which all smallest blocks, and periods of 400 Hz, are parts
-    const std::vector<int16_t> in = Tone(4 * kBlock, 400, ratio.in_hz, 10000);
+    const std::vector<int16_t> in = sounds::Tone(4 * kBlock, 400, ratio.in_hz, 10000);
     std::vector<int16_t> out(int64_t{kBlock} * ratio.out_hz / ratio.in_hz);
     int length = 0;
     for (int block = 0; block < 4; ++block) {
@@ -41,7 +37,7 @@ TEST(Resampler, EveryRatio) {
       ASSERT_EQ(resampler.Push(samples, kBlock, out.data(), static_cast<int>(out.size()), length), 0);
       ASSERT_EQ(length, static_cast<int>(out.size()));
     }
-    const ToneMeasure tone = MeasureTone(out, 400, ratio.out_hz);
+    const sounds::ToneMeasure tone = sounds::MeasureTone(out, 400, ratio.out_hz);
     EXPECT_NEAR(tone.amplitude, 10000, 300);
     EXPECT_LT(tone.rest, 100);
 
@@ -89,7 +85,7 @@ std::vector<int16_t> Push(int in_hz, int out_hz, double hz) {
   EXPECT_EQ(resampler.InitializeIfNeeded(in_hz, out_hz, 1), 0);
   const int in_block = in_hz / 100;
   const int out_block = out_hz / 100;
-  const std::vector<int16_t> in = Tone(in_hz, hz, in_hz, 10000);
+  const std::vector<int16_t> in = sounds::Tone(in_hz, hz, in_hz, 10000);
   std::vector<int16_t> out(out_hz);
   for (int i = 0; i < 100; ++i) {
     EXPECT_EQ(resampler.Resample(&in[i * in_block], in_block, &out[i * out_block], out_block), out_block);
@@ -105,7 +101,8 @@ TEST(PushResampler, KeepsTheSoundAndItsDelay) {
                 {48000, 44100}, {8000, 48000},  {32000, 24000}};
   for (const auto& rates : kRates) {
     SCOPED_TRACE(testing::Message() << rates.in_hz << " to " << rates.out_hz);
-    const ToneMeasure tone = MeasureTone(Push(rates.in_hz, rates.out_hz, 100), 100, rates.out_hz);
+    const sounds::ToneMeasure tone =
+        sounds::MeasureTone(Push(rates.in_hz, rates.out_hz, 100), 100, rates.out_hz);
     EXPECT_NEAR(tone.amplitude, 10000, 100);
     EXPECT_LT(tone.rest, 7);
     // Half a kernel, and less than one output more.
@@ -117,7 +114,7 @@ TEST(PushResampler, KeepsTheSoundAndItsDelay) {
 
 TEST(PushResampler, KeepsOutWhatTheLowerRateCantHold) {
   // 12 kHz would come back as 4 kHz.
-  const ToneMeasure alias = MeasureTone(Push(48000, 16000, 12000), 4000, 16000);
+  const sounds::ToneMeasure alias = sounds::MeasureTone(Push(48000, 16000, 12000), 4000, 16000);
   EXPECT_LT(20 * std::log10((alias.amplitude + alias.rest) / 10000), -70);
 }
 

@@ -34,7 +34,17 @@ void VrtcSpl_FilterARFastQ12(const int16_t* in, int16_t* out, const int16_t* a, 
 
 void VrtcSpl_FilterMAFastQ12(const int16_t* in, int16_t* out, const int16_t* b, int16_t b_length,
                              int16_t length) {
-  for (int i = 0; i < length; ++i) out[i] = spl::RoundQ12(Convolve(in + i, b, b_length));
+  // Tap by tap over a block of outputs, which the compiler turns into vector instructions.
+  constexpr int kBlock = 8;
+  int i = 0;
+  for (; i + kBlock <= length; i += kBlock) {
+    int32_t sums[kBlock] = {};
+    for (int j = 0; j < b_length; ++j) {
+      for (int k = 0; k < kBlock; ++k) sums[k] = WrapAdd(sums[k], b[j] * in[i + k - j]);
+    }
+    std::ranges::transform(sums, out + i, spl::RoundQ12);
+  }
+  for (; i < length; ++i) out[i] = spl::RoundQ12(Convolve(in + i, b, b_length));
 }
 
 int VrtcSpl_DownsampleFastC(const int16_t* in, int in_length, int16_t* out, int out_length, const int16_t* b,

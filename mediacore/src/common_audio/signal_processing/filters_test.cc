@@ -6,12 +6,12 @@
 
 #include "common_audio/signal_processing/fixed_point.h"
 #include "common_audio/signal_processing/signal_processing_library.h"
-#include "common_audio/signal_processing/test_signals.h"
+#include "testing/sounds/sounds.h"
 
-using spl::MeasureTone;
-using spl::Noise;
-using spl::Tone;
-using spl::ToneMeasure;
+using sounds::MeasureTone;
+using sounds::Noise;
+using sounds::Tone;
+using sounds::ToneMeasure;
 using testing::ElementsAre;
 
 namespace {
@@ -19,7 +19,7 @@ namespace {
 TEST(Filters, MovingAverageAndAllPoleUndoEachOther) {
   constexpr int kLength = 200;
   const int16_t coefficients[] = {4096, -3000, 1500};
-  std::vector<int16_t> in = Tone(kLength + 2, 700, 8000, 9000);
+  std::vector<int16_t> in = sounds::Tone(kLength + 2, 700, 8000, 9000);
   in[0] = in[1] = 0;
   std::vector<int16_t> whitened(kLength);
   VrtcSpl_FilterMAFastQ12(in.data() + 2, whitened.data(), coefficients, 3, kLength);
@@ -38,7 +38,7 @@ TEST(Filters, LongAllPoleFilterGoesOnAcrossCallsOfAnyLength) {
   constexpr int kLength = 160;
   constexpr int kOrder = 4;
   const int16_t a[kOrder + 1] = {4096, -5000, 3000, -800, 200};
-  const std::vector<int16_t> in = Tone(kLength, 300, 8000, 3000);
+  const std::vector<int16_t> in = sounds::Tone(kLength, 300, 8000, 3000);
   const auto filter = [&](int part) {
     std::vector<int16_t> out(kLength), out_low(kLength);
     int16_t state[kOrder] = {}, state_low[kOrder] = {};
@@ -77,7 +77,7 @@ TEST(TwoBandSplit, SeparatesTheBandsAndJoinsThemAgain) {
   constexpr int kBlock = 320;
   constexpr int kBlocks = 20;
   for (const double hz : {1000.0, 12000.0}) {
-    const std::vector<int16_t> in = Tone(kBlock * kBlocks, hz, 32000, 10000);
+    const std::vector<int16_t> in = sounds::Tone(kBlock * kBlocks, hz, 32000, 10000);
     std::vector<int16_t> low(in.size() / 2), high(in.size() / 2), out(in.size());
     int32_t analysis[2][6] = {}, synthesis[2][6] = {};
     for (int i = 0; i < kBlocks; ++i) {
@@ -93,7 +93,8 @@ TEST(TwoBandSplit, SeparatesTheBandsAndJoinsThemAgain) {
     };
     const double ratio = energy(low) / energy(high);
     EXPECT_GT(hz < 8000 ? ratio : 1 / ratio, 1e4);
-    const ToneMeasure tone = MeasureTone(std::span(out).last(kBlock * kBlocks / 2), hz, 32000);
+    const sounds::ToneMeasure tone =
+        sounds::MeasureTone(std::span(out).last(kBlock * kBlocks / 2), hz, 32000);
     EXPECT_NEAR(tone.amplitude, 10000, 100);
     EXPECT_LT(tone.rest, 10);
   }
@@ -163,8 +164,9 @@ TEST(Resampling, KeepsAToneAsItIs) {
   for (Converter& converter : Converters()) {
     SCOPED_TRACE(converter.name);
     const std::vector<int16_t> out =
-        Convert(converter, Tone(converter.in_rate / 5, 1000, converter.in_rate, 16000));
-    const ToneMeasure tone = MeasureTone(std::span(out).last(out.size() / 2), 1000, converter.out_rate);
+        Convert(converter, sounds::Tone(converter.in_rate / 5, 1000, converter.in_rate, 16000));
+    const sounds::ToneMeasure tone =
+        sounds::MeasureTone(std::span(out).last(out.size() / 2), 1000, converter.out_rate);
     EXPECT_NEAR(tone.amplitude, 16000, 160);
     EXPECT_LT(tone.rest, 16);  // 60 dB below
   }

@@ -218,7 +218,7 @@ void VrtcSpl_AllPassQMF(const int32_t* in, int length, int32_t* out, const uint1
 
 // --- Resampling by two ------------------------------------------------------------------------------
 // A state is 8 words, that of a low-pass 16. "Int" samples are Q15 with an offset of half:
-// (x << 15) + 16384. Where the text says "whole", they are plain integers.
+// (x << 15) + 16384. Where a line is marked "whole", they are plain integers.
 void VrtcSpl_DownsampleBy2(const int16_t* in, int16_t length, int16_t* out, int32_t* state);
 void VrtcSpl_UpsampleBy2(const int16_t* in, int16_t length, int16_t* out, int32_t* state);
 

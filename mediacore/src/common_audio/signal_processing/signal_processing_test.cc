@@ -7,14 +7,14 @@
 
 #include "common_audio/signal_processing/fixed_point.h"
 #include "common_audio/signal_processing/signal_processing_library.h"
-#include "common_audio/signal_processing/test_signals.h"
+#include "testing/sounds/sounds.h"
 
+using sounds::Noise;
+using sounds::Tone;
 using spl::kMax16;
 using spl::kMax32;
 using spl::kMin16;
 using spl::kMin32;
-using spl::Noise;
-using spl::Tone;
 using testing::ElementsAre;
 
 namespace {
@@ -94,7 +94,7 @@ TEST_F(SignalProcessing, VectorOperations) {
 
 TEST_F(SignalProcessing, CorrelationsFit31BitsAndKeepTheirRatio) {
   for (const double amplitude : {0.0, 90.0, 32767.0}) {
-    const std::vector<int16_t> tone = Tone(240, 500, 8000, amplitude);
+    const std::vector<int16_t> tone = sounds::Tone(240, 500, 8000, amplitude);
     int scale = -1;
     int32_t correlation[11];
     ASSERT_EQ(VrtcSpl_AutoCorrelation(tone.data(), 240, 10, correlation, &scale), 11);
@@ -174,7 +174,7 @@ struct Prediction {
 
 // Noise through a resonance, which gives reflection coefficients of all sizes.
 std::vector<int32_t> Correlation(int order) {
-  std::vector<int16_t> samples = Noise<int16_t>(2000, 7);
+  std::vector<int16_t> samples = sounds::Noise<int16_t>(2000, 7);
   for (size_t i = 2; i < samples.size(); ++i) {
     samples[i] = static_cast<int16_t>(samples[i] / 16 + 1.2 * samples[i - 1] - 0.7 * samples[i - 2]);
   }
@@ -248,7 +248,7 @@ TEST_F(SignalProcessing, RealTransformsMatchTheExactOnes) {
     VrtcSpl_RealFftHandle* fft = VoctaRtcSpl_CreateRealFFT(order);
     ASSERT_NE(fft, nullptr);
 
-    const std::vector<int16_t> samples = Noise<int16_t>(n, order);
+    const std::vector<int16_t> samples = sounds::Noise<int16_t>(n, order);
     std::vector<int16_t> bins(n + 2);
     ASSERT_EQ(VoctaRtcSpl_RealForwardFFT(fft, samples.data(), bins.data()), 0);
     const std::vector<std::complex<double>> exact = Dft(samples);
@@ -280,7 +280,7 @@ TEST_F(SignalProcessing, ComplexTransforms) {
   EXPECT_THAT(pair, ElementsAre(14999, 0, 5000, 0));
 
   // The fast form agrees with the accurate one but for rounding.
-  std::vector<int16_t> fast = Noise<int16_t>(128, 3);
+  std::vector<int16_t> fast = sounds::Noise<int16_t>(128, 3);
   std::vector<int16_t> accurate = fast;
   VrtcSpl_ComplexFFT(fast.data(), 6, 0);
   VrtcSpl_ComplexFFT(accurate.data(), 6, 1);

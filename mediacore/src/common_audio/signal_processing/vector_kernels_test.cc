@@ -8,9 +8,9 @@
 #include <string>
 
 #include "common_audio/signal_processing/signal_processing_library.h"
-#include "common_audio/signal_processing/test_signals.h"
+#include "testing/sounds/sounds.h"
 
-using spl::Noise;
+using sounds::Noise;
 
 namespace {
 
@@ -30,8 +30,8 @@ TEST_P(VectorKernels, Extremes) {
   EXPECT_EQ(kernels_.max_abs_value_w16(nullptr, 100), -1);
   for (int length = 0; length < 200; ++length) {
     SCOPED_TRACE(length);
-    std::vector<int16_t> v16 = Noise<int16_t>(length, length);
-    std::vector<int32_t> v32 = Noise<int32_t>(length, length);
+    std::vector<int16_t> v16 = sounds::Noise<int16_t>(length, length);
+    std::vector<int32_t> v32 = sounds::Noise<int32_t>(length, length);
     // Small values too: the extremes may hide among them anywhere.
     const int shift = Random(0, 8);
     for (int i = 0; i < length; ++i) {
@@ -54,8 +54,8 @@ TEST_P(VectorKernels, CrossCorrelation) {
     const int step = Random(-3, 3);
     const int shift = Random(0, 15);
     const int reach = std::abs(step) * std::max(0, count - 1);
-    const std::vector<int16_t> seq1 = Noise<int16_t>(length, round);
-    const std::vector<int16_t> seq2 = Noise<int16_t>(length + reach, round + 1000);
+    const std::vector<int16_t> seq1 = sounds::Noise<int16_t>(length, round);
+    const std::vector<int16_t> seq2 = sounds::Noise<int16_t>(length + reach, round + 1000);
     const int16_t* const first = seq2.data() + (step < 0 ? reach : 0);
 
     std::vector<int32_t> plain(count), fast(count);
@@ -72,8 +72,8 @@ TEST_P(VectorKernels, DownsampleFast) {
     const int out_length = Random(0, 40);
     const int delay = std::max(0, taps - 1) + Random(0, 3);
     const int in_length = delay + factor * std::max(0, out_length - 1) + Random(0, 12);
-    const std::vector<int16_t> in = Noise<int16_t>(in_length, round);
-    const std::vector<int16_t> coefficients = Noise<int16_t>(taps, round + 1000);
+    const std::vector<int16_t> in = sounds::Noise<int16_t>(in_length, round);
+    const std::vector<int16_t> coefficients = sounds::Noise<int16_t>(taps, round + 1000);
 
     std::vector<int16_t> plain(out_length), fast(out_length);
     const auto run = [&](auto downsample, std::vector<int16_t>& out) {

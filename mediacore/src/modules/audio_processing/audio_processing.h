@@ -4,17 +4,13 @@
 #include <memory>
 
 #include "common_audio/audio_frame.h"
+#include "common_audio/routing_mode.h"
+#include "modules/audio_processing/audio_processing_stages.h"
+#include "system_wrappers/module.h"
 
 namespace VoctaRTC {
 
-enum RoutingMode : int32_t;
-
-enum AgcModes : int32_t {
-  kAgcUnchanged = 0,
-  kAgcAdaptiveAnalog = 1,  // steers the microphone's level
-  kAgcAdaptiveDigital = 2,
-  kAgcFixedDigital = 3,
-};
+class Config;
 
 // How a file's sound and the microphone's meet.
 enum FileMixMode : int32_t { kFileReplaces = 0, kFileMixes = 1 };
@@ -25,195 +21,106 @@ enum LoudnessPosition : int32_t {
   kLoudnessPlayed = 2,
 };
 
-// The stages of AudioProcessing. What a stage does by itself is what it does when it's switched off for good:
-// it takes every setting and stays off. Setters return 0, or a negative error.
-
-class GainControl {
- public:
-  virtual ~GainControl() = default;
-  virtual int Enable(bool enable) { return 0; }
-  virtual bool is_enabled() const { return false; }
-  virtual int set_mode(AgcModes mode) { return 0; }
-  virtual AgcModes mode() const { return kAgcUnchanged; }
-  virtual int set_target_level_dbfs(int level) { return 0; }
-  virtual int target_level_dbfs() const { return 0; }
-  virtual int set_compression_gain_db(int gain) { return 0; }
-  virtual int compression_gain_db() const { return 0; }
-  virtual int enable_limiter(bool enable) { return 0; }
-  virtual bool is_limiter_enabled() const { return false; }
-  virtual int set_analog_level_limits(int minimum, int maximum) { return 0; }
-  // The microphone's level: set it before each captured frame, and get afterwards what it should become.
-  virtual int set_stream_analog_level(int level) {
-    analog_level_ = level;
-    return 0;
-  }
-  virtual int stream_analog_level() { return analog_level_; }
-
- private:
-  int analog_level_ = 0;
-};
-
-class NoiseSuppression {
- public:
-  enum Level : int32_t { kLow = 0, kModerate = 1, kHigh = 2, kVeryHigh = 3 };
-
-  // `background_noise` while nothing has been measured.
-  static constexpr uint8_t kNoiseFloor = 39;
-
-  virtual ~NoiseSuppression() = default;
-  virtual int Enable(bool enable) { return 0; }
-  virtual bool is_enabled() const { return false; }
-  virtual int set_level(Level level) { return 0; }
-  virtual Level level() const { return kModerate; }
-  virtual uint8_t background_noise() const { return kNoiseFloor; }
-};
-
-class EchoCancellation {
- public:
-  enum SuppressionLevel : int32_t { kLowSuppression = 0, kModerateSuppression = 1, kHighSuppression = 2 };
-
-  struct Statistic {
-    int instant = 0;  // dB
-    int average = 0;
-    int maximum = 0;
-    int minimum = 0;
-  };
-  struct Metrics {
-    Statistic residual_echo_return_loss;
-    Statistic echo_return_loss;
-    Statistic echo_return_loss_enhancement;
-    Statistic a_nlp;
-  };
-
-  virtual ~EchoCancellation() = default;
-  virtual int Enable(bool enable) { return 0; }
-  virtual bool is_enabled() const { return false; }
-  virtual int set_device_sample_rate_hz(int rate) { return 0; }
-  virtual int enable_drift_compensation(bool enable) { return 0; }
-  virtual bool is_drift_compensation_enabled() const { return false; }
-  virtual void set_stream_drift_samples(int drift) {}
-  virtual int enable_nlp(bool enable) { return 0; }
-  virtual int set_suppression_level(SuppressionLevel level) { return 0; }
-  virtual int enable_metrics(bool enable) { return 0; }
-  virtual bool are_metrics_enabled() const { return false; }
-  virtual int GetMetrics(Metrics* metrics) { return -1; }
-  virtual int enable_delay_logging(bool enable) { return 0; }
-  virtual bool is_delay_logging_enabled() const { return false; }
-  virtual int GetDelayMetrics(int* median, int* deviation, float* poor_fraction) { return -1; }
-  virtual int enable_auto_delay(bool enable) { return 0; }
-  virtual bool auto_delay_enabled() const { return false; }
-  virtual int SetAECSpecialConfig(int magic_id, int hardware_processing, int delay_offset_ms) { return 0; }
-  virtual int aec_total_delay() const { return 0; }
-  virtual int GetAECReportMetrics(int* erl, int* erle, int* poor_delay_permille, int* delay_quality,
-                                  int* suppression, int* filter_resets) {
-    return -1;
-  }
-};
-
-class EchoControlMobile {
- public:
-  virtual ~EchoControlMobile() = default;
-  virtual int Enable(bool enable) { return 0; }
-  virtual bool is_enabled() const { return false; }
-  virtual int set_routing_mode(RoutingMode mode) { return 0; }
-  virtual int enable_comfort_noise(bool enable) { return 0; }
-  virtual int set_magic_id(int magic_id) { return 0; }
-};
-
-// Separates the talker's voice by two microphones.
-class Bss {
- public:
-  virtual ~Bss() = default;
-  virtual int Enable(bool enable) { return 0; }
-  virtual bool is_enabled() const { return false; }
-  virtual int set_target_angle(float degrees) { return 0; }
-  virtual int set_microphone_spacing(float cm) { return 0; }
-  virtual int set_doa_tracking(bool enable) { return 0; }
-};
-
-class ExceptionDetection {
- public:
-  virtual ~ExceptionDetection() = default;
-  virtual int Enable(bool enable) { return 0; }
-  virtual bool is_enabled() const { return false; }
-  virtual int SetEDSpecialConfig(int magic_id, int routing) { return 0; }
-  virtual int set_howling_control(bool enable) { return 0; }
-  // 1024 for each level of howling, plus the frames attenuated since the last call.
-  virtual int howling_state() { return 0; }
-  virtual int instant_howling_state() const { return 0; }
-  virtual int set_farend_howling_state(bool howling) { return 0; }
-};
-
-class LevelEstimator {
- public:
-  virtual ~LevelEstimator() = default;
-  virtual int Enable(bool enable) { return 0; }
-  virtual uint8_t Energy() const { return 0; }
-  virtual int setRecordSignalMultiplier(int percent) { return 0; }
-};
-
-// A stage with nothing but a switch.
-class ProcessingSwitch {
- public:
-  virtual ~ProcessingSwitch() = default;
-  virtual int Enable(bool enable) { return 0; }
-  virtual bool is_enabled() const { return false; }
-};
-
 // Cleans the captured sound, 10 ms at a time, with what is played as the reference for echo and gain.
-// Operations return 0, or a negative error.
-class AudioProcessing {
+//
+//   apm->echo_cancellation().Enable(true);
+//   apm->AnalyzeReverseStream(&played);  // on the playing thread
+//   apm->set_stream_delay_ms(delay);     // on the capturing thread
+//   apm->ProcessStream(&captured);
+//
+// Any thread may call it; it has none of its own. Operations return 0 or an ApmError.
+class AudioProcessing : public Module {
  public:
+  // For mono at 16 kHz, with all stages off. Null on failure.
   static std::unique_ptr<AudioProcessing> Create(int32_t id);
-  virtual ~AudioProcessing() = default;
 
+  // Starts all stages anew; their settings stay.
+  virtual int Initialize() = 0;
+  virtual void SetExtraOptions(const Config& config) = 0;
+
+  // --- The format. A change starts all stages anew. ---
+
+  // 8, 16, 32 or 48 kHz, for both directions.
   virtual int set_sample_rate_hz(int rate) = 0;
   virtual int sample_rate_hz() const = 0;
+  // 1 or 2 each; two inputs can be mixed into one output.
   virtual int set_num_channels(int input, int output) = 0;
+  virtual int num_input_channels() const = 0;
   virtual int num_output_channels() const = 0;
   virtual int set_num_reverse_channels(int channels) = 0;
+  virtual int num_reverse_channels() const = 0;
+
+  // --- What is captured ---
+
+  // Changes the frame in place; one of another format is refused and left alone. At 48 kHz only live
+  // broadcasts are processed, other frames just take up the pushed packets.
+  virtual int ProcessStream(AudioFrame* frame) = 0;
+  // From AnalyzeReverseStream of a sound until ProcessStream of its echo. With the offset, 0 to 500.
   virtual int set_stream_delay_ms(int delay_ms) = 0;
+  virtual int stream_delay_ms() const = 0;
+  virtual int set_delay_offset_ms(int offset_ms) = 0;
+  virtual int delay_offset_ms() const = 0;
+  // The level manager, which is on from the start, measures the voice and steers the microphone's level and
+  // the gain control's gain by it.
+  virtual void enable_voice_activity_detection(bool enable) = 0;
+  // Pauses the level manager.
+  virtual void set_output_will_be_muted(bool muted) = 0;
+  virtual int SetTransientSuppressorStatus(bool enable) = 0;
+  virtual bool GetTransientSuppressorStatus() const = 0;
+
+  // At most 10 ms of sound, which a later captured frame takes up. They begin when five packets wait; of more
+  // than a hundred, the oldest is dropped.
+  virtual int PushAudioPacket(const int16_t* samples, int samples_per_channel, int channels,
+                              int sample_rate_hz, FileMixMode mode) = 0;
+  // A stereo packet then makes a mono frame stereo.
   virtual void NotifyUsingStereoCodec(bool stereo) = 0;
 
-  // Changes the frame in place.
-  virtual int ProcessStream(AudioFrame* frame) = 0;
+  // --- What is played ---
 
-  // What is played: analysed, then scaled and measured.
+  // Takes the frame as the reference, and follows its number of channels. A mono frame is changed in place by
+  // the intelligibility enhancer or by the downlink compression.
   virtual int AnalyzeReverseStream(AudioFrame* frame) = 0;
+  // Turns down the loudspeaker of devices that are known to need it.
   virtual void ScaleReverseStream(AudioFrame* frame) = 0;
   virtual void PerformFarendVolumeCalculation(const AudioFrame& frame) = 0;
-  // Frames analysed less frames processed.
-  virtual int get_apm_call_count() const = 0;
-  virtual int set_apm_call_count(int count) = 0;
+  // Raises quiet sound, unless the enhancer is on.
+  virtual int SetDownlinkCompressionStatus(bool enable) = 0;
+  // The enhancer raises quiet speech as far as the room's noise asks for. On from the start, but for live
+  // broadcasts, and works only with the second noise suppressor.
+  virtual int SetIntelligibilityStatus(bool enable) = 0;
+  // Its compression ratio, rounded; 0 without an enhancer.
+  virtual uint8_t GetIntelligibilityIntensity() const = 0;
+
+  // --- The device ---
+
+  virtual void set_magicId_routing(int magic_id, RoutingMode routing) = 0;
+  virtual int get_magicId() const = 0;
+  virtual RoutingMode get_routing_mode() const = 0;
+
+  // --- Diagnosis ---
 
   // 0 to 127, since the last call for this position.
   virtual int LoudnessOfSignal(LoudnessPosition position) = 0;
-  // Sound that the next processed frames take up.
-  virtual int PushAudioPacket(const int16_t* samples, int samples_per_channel, int channels,
-                              int sample_rate_hz, FileMixMode mode) = 0;
-
-  virtual void set_magicId_routing(int magic_id, RoutingMode routing) = 0;
-  virtual void enable_voice_activity_detection(bool enable) = 0;
-  virtual int set_delay_offset_ms(int offset_ms) = 0;
-  virtual int delay_offset_ms() const = 0;
+  // Frames analysed less frames processed.
+  virtual int get_apm_call_count() const = 0;
+  virtual int set_apm_call_count(int count) = 0;
+  // Writes the first channel, as raw 16-bit samples, to far_in.pcm, near_in.pcm and near_out.pcm.
   virtual int StartDebugRecording(const char* directory) = 0;
   virtual int StopDebugRecording() = 0;
-  virtual int SetDownlinkCompressionStatus(bool enable) = 0;
-  virtual int SetTransientSuppressorStatus(bool enable) = 0;
-  virtual bool GetTransientSuppressorStatus() const = 0;
-  virtual int SetIntelligibilityStatus(bool enable) = 0;
 
-  virtual GainControl& gain_control() = 0;
-  virtual NoiseSuppression& noise_suppression() = 0;   // of the upper bands
-  virtual NoiseSuppression& noise_suppression2() = 0;  // of the lowest band
+  // --- The stages. They live as long as the module. ---
+
   virtual EchoCancellation& echo_cancellation() = 0;
   virtual EchoControlMobile& echo_control_mobile() = 0;
-  virtual Bss& bss() = 0;
-  virtual ExceptionDetection& exception_detection() = 0;
+  virtual GainControl& gain_control() = 0;
+  virtual HighPassFilter& high_pass_filter() = 0;
   virtual LevelEstimator& level_estimator() = 0;
-  virtual ProcessingSwitch& music_detection() = 0;
-  virtual ProcessingSwitch& high_pass_filter() = 0;
-  virtual ProcessingSwitch& voice_detection() = 0;
+  virtual NoiseSuppression& noise_suppression() = 0;   // of the upper bands
+  virtual NoiseSuppression& noise_suppression2() = 0;  // of the lowest band
+  virtual VoiceDetection& voice_detection() = 0;
+  virtual BSS& bss() = 0;
+  virtual MusicDetection& music_detection() = 0;
+  virtual ExceptionDetection& exception_detection() = 0;
 };
 
 }  // namespace VoctaRTC

@@ -1,0 +1,25 @@
+// Blind source separation with two microphones: keeps the talker in one direction and takes other sound away.
+// Works on 10 ms at 16 kHz; the output is 6 ms late and six times as loud. One thread at a time. Functions
+// with an int result return 0 or a negative number.
+#pragma once
+
+#include <cstdint>
+
+struct BssCore;
+
+int VrtcBss_Create(BssCore** bss);
+int VrtcBss_Free(BssCore* bss);
+// Starts anew: 90 degrees, 13 cm, no tracking. The rate isn't used.
+int VrtcBss_Init(BssCore* bss, int sample_rate_hz);
+
+// 0 to 180; below 90 the talker is nearer to microphone 0. Counts from the next new start of the separation.
+int VrtcBss_Set_TargetDirection(BssCore* bss, float degrees);
+// Above 3, up to 30.
+int VrtcBss_Set_MicSpacing(BssCore* bss, float cm);
+int VrtcBss_Set_DoaTracking(BssCore* bss, bool enable);
+
+// May work in place. The high bands are neither read nor written.
+int VrtcBss_Process(BssCore* bss, const int16_t* mic0_low, const int16_t* mic0_high, const int16_t* mic1_low,
+                    const int16_t* mic1_high, int16_t* out_low, int16_t* out_high);
+// About the part of the recent sound that was kept, 0 to 1.
+float VrtcBss_GetTargetSignalProb(const BssCore* bss);

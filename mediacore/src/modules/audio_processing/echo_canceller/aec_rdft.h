@@ -1,0 +1,8 @@
+// The real Fourier transform of 128 samples, in place. The spectrum is packed as Vrtc_rdft's.
+#pragma once
+
+// Makes the tables now, which else the first transform would do.
+void aec_rdft_init();
+void aec_rdft_forward_128(float* a);
+// Gives 64 times the samples.
+void aec_rdft_inverse_128(float* a);

@@ -1,0 +1,42 @@
+#pragma once
+
+namespace VoctaRTC::aec {
+
+// Decides when the measured delay of the echo is so long and so sure that the reported one must be wrong.
+class DelayCorrection {
+ public:
+  struct Measurement {
+    int delay_ms = 0;  // beyond what is known already
+    int deviation_ms = 0;
+    float poor_fraction = 0;
+    int quality = 0;  // Q14
+    bool in_range = true;
+  };
+  struct Circumstances {
+    bool enabled;
+    int routing;
+    bool routing_changed;
+    int erl_db;
+    int sound_card_delay_ms;
+  };
+
+  // Counts a frame. True for every 501st.
+  bool IsMeasurementDue();
+  // The milliseconds to add to the delay now; mostly 0.
+  int Judge(const Measurement& now, const Circumstances& circumstances);
+  // All corrections so far.
+  int total_ms() const { return total_ms_; }
+
+ private:
+  bool Agrees(const Measurement& now, const Circumstances& circumstances);
+  bool IsVetoed(const Measurement& now, const Circumstances& circumstances);
+
+  int frames_ = 0;
+  Measurement previous_;
+  int confirmations_ = 0;
+  int lenient_measurements_ = 0;  // after a change of the routing
+  int held_measurements_ = 0;     // after a correction
+  int total_ms_ = 0;
+};
+
+}  // namespace VoctaRTC::aec

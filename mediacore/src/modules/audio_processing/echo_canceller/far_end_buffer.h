@@ -1,0 +1,90 @@
+// Keeps what was played until its echo is captured. For the echo canceller and the exception detector.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "modules/audio_processing/echo_canceller/block_spectrum.h"
+#include "modules/audio_processing/ring.h"
+
+namespace VoctaRTC::aec {
+
+// Cuts the played samples into partitions of 128 that overlap by half. The first begins with 64 zeros.
+class Partitioner {
+ public:
+  void Add(std::span<const int16_t> samples, auto on_partition) {
+    while (!samples.empty()) {
+      const size_t count = std::min(samples.size(), partition_.size() - filled_);
+      std::copy_n(samples.begin(), count, partition_.begin() + filled_);
+      samples = samples.subspan(count);
+      filled_ += count;
+      if (filled_ < partition_.size()) return;
+      on_partition(partition_.data());
+      std::copy(partition_.begin() + kBlockLength, partition_.end(), partition_.begin());
+      filled_ = kBlockLength;
+    }
+  }
+
+ private:
+  BlockPair partition_ = {};
+  size_t filled_ = kBlockLength;
+};
+
+// The spectra of the last 250 partitions, and the place among them that belongs to the next captured block.
+class FarEndBuffer {
+ public:
+  struct Spectra {
+    PackedSpectrum plain;
+    PackedSpectrum windowed;
+  };
+
+  // False if there was no memory for it.
+  bool Clear();
+  // 128 samples. A full buffer loses its oldest.
+  void Add(const float* partition, float gain);
+  // Before a captured frame: goes back if too little has been played, and follows the known delay.
+  void Align(int known_delay, int rate_factor);
+  // Skips partitions, or with a negative count goes back. Returns how far it got.
+  int Move(int partitions);
+  // False when the buffer is empty.
+  bool Read(Spectra& spectra);
+  // For an empty buffer: goes back by two, and reads that.
+  void ReadAgain(Spectra& spectra);
+
+  // Played samples that no captured frame has used up yet. The owner counts both.
+  int system_delay = 0;
+
+ private:
+  Ring<Spectra> ring_{250};
+  int known_delay_ = 0;
+};
+
+// Follows the delay that the device reports, in samples, and passes a change on only when it lasts.
+class KnownDelay {
+ public:
+  struct Rules {
+    double smoothing;  // the weight of a new report
+    // The filtered delay may lead the known one by this much.
+    int min_lead;
+    int max_lead;
+    int patience;  // frames
+    int new_lead;
+  };
+
+  explicit KnownDelay(const Rules& rules) : rules_(rules) {}
+
+  void Update(int current_delay);
+  void Add(int samples);
+  // Begins at 0 again.
+  void Forget();
+  int samples() const { return known_; }
+
+ private:
+  Rules rules_;
+  int filtered_ = 0;
+  int known_ = 0;
+  int last_lead_ = 0;
+  int frames_astray_ = 0;
+};
+
+}  // namespace VoctaRTC::aec

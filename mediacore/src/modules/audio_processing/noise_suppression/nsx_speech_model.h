@@ -1,0 +1,66 @@
+#pragma once
+
+#include "modules/audio_processing/noise_suppression/nsx_spectrum.h"
+
+namespace VoctaRTC::nsx {
+
+// Tells speech from noise by three features of a block: how much likelier its bins are as speech (the
+// likelihood ratio, LRT), how flat its spectrum is, and how it differs from that of the pauses. Every 512
+// blocks it learns which of them tell something, and where their thresholds lie.
+class SpeechModel {
+ public:
+  // Both Q11 and at least 1.
+  struct Snr {
+    PerBin<uint32_t> posterior;  // magnitude to noise
+    PerBin<uint32_t> prior;      // 1 + 2 times speech to noise
+  };
+
+  explicit SpeechModel(int stages);
+
+  // The probability of each bin that it holds no speech, Q8.
+  PerBin<int32_t> SpeechNoiseProb(const Magnitudes& magnitudes, const Snr& snr, int block_index);
+  // Of a block as a whole, Q14.
+  int prior_non_speech() const { return prior_non_speech_; }
+
+ private:
+  struct Limits {
+    int lrt_start;
+    int lrt_min;
+    int lrt_max;
+  };
+
+  void ComputeSpectralFlatness(const Magnitudes& magnitudes);
+  void ComputeSpectralDifference(const Magnitudes& magnitudes);
+  void FeatureParameterExtraction();
+  void RenewEnergyAverage();
+  void Refit();
+  int64_t UpdateLikelihoodRatios(const Snr& snr, int bins);
+  void UpdatePrior(int64_t lrt_sum);
+  PerBin<int32_t> NonSpeechProbabilities(int bins) const;
+  void UpdatePauseSpectrum(const Magnitudes& magnitudes, const PerBin<int32_t>& non_speech);
+
+  const int stages_;
+  const Limits limits_;
+
+  PerBin<int32_t> log_lrt_ = {};  // averaged over time, Q12
+  PerBin<int32_t> pause_spectrum_ = {};
+  int pause_q_ = 0;
+  int64_t first_energy_sum_ = 0;
+  int64_t recent_energy_sum_ = 0;
+  int64_t energy_average_ = 0;
+
+  int64_t lrt_feature_;   // the mean, in tenths
+  int flatness_ = 20480;  // Q10
+  int64_t difference_ = 50;
+  FeatureHistograms histograms_;
+  int blocks_since_refit_ = 0;
+
+  int lrt_threshold_;  // of the sum over the bins
+  int flatness_threshold_ = 20480;
+  int difference_threshold_ = 50;  // hundredths
+  bool uses_flatness_ = false;
+  bool uses_difference_ = false;
+  int prior_non_speech_ = kOneQ14 / 2;
+};
+
+}  // namespace VoctaRTC::nsx
