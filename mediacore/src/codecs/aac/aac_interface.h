@@ -13,6 +13,9 @@ inline constexpr int VoctaRtcFDKAAC_kHeaderBytes = 7;
 // Samples of each channel in a frame; with high efficiency they are twice as many.
 inline constexpr int VoctaRtcFDKAAC_kFrameSamples = 1024;
 
+// The library has no text for its version: writes nothing.
+inline int VoctaRtcFDKAAC_Version(char* text, int16_t size) { return 0; }
+
 int VoctaRtcFDKAAC_CreateEncoder(AacEncInst** instance, int32_t bit_rate);
 int VoctaRtcFDKAAC_EncoderInit(AacEncInst* instance, int32_t object_type, int32_t sample_rate,
                                int16_t channels, bool adts);

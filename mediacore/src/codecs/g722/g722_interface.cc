@@ -1,7 +1,6 @@
 #include "codecs/g722/g722_interface.h"
 
-#include <cstring>
-
+#include "codecs/codec_version.h"
 #include "codecs/g722/g722_codec.h"
 
 namespace {
@@ -43,8 +42,5 @@ int VoctaRtcG722_Decode(G722DecInst* instance, const uint8_t* codes, int16_t len
 }
 
 int VoctaRtcG722_Version(char* version, int16_t capacity) {
-  constexpr char kVersion[] = "2.0.0\n";
-  if (capacity < static_cast<int>(sizeof(kVersion))) return -1;
-  memcpy(version, kVersion, sizeof(kVersion));
-  return 0;
+  return CopyCodecVersion("2.0.0\n", version, capacity);
 }

@@ -12,7 +12,7 @@
 #include "codecs/oqta/encoder.h"
 #include "codecs/oqta/fixed_point.h"
 #include "codecs/oqta/sdk.h"
-#include "codecs/oqta/test_speech.h"
+#include "testing/sounds/sounds.h"
 
 namespace oqta {
 namespace {
@@ -82,7 +82,7 @@ TEST_P(CoreCodec, DecoderRebuildsExactlyWhatTheEncoderMeant) {
   Encoder encoder({setting.rate, setting.max_rate, setting.rate / 50, setting.bit_rate, 0, setting.complexity,
                    setting.warping, 0, 0});
   Decoder decoder(setting.rate);
-  const auto speech = TestSpeech(setting.rate, 4);
+  const auto speech = sounds::Speech(setting.rate, 4);
   const size_t length = setting.rate / 50;
   size_t bytes = 0;
   double heard = 0;
@@ -157,7 +157,7 @@ TEST(CoreEncoder, KeepsTonesPure) {
 TEST(CoreEncoder, PacksSeveralFrames) {
   Encoder encoder({16000, 16000, 960, 16000, 0, 1, 0, 0, 0});
   Decoder decoder(16000);
-  const auto speech = TestSpeech(16000, 1);
+  const auto speech = sounds::Speech(16000, 1);
   for (size_t start = 0; start + 320 <= speech.size(); start += 320) {
     const Packet packet = encoder.Encode(std::span(speech).subspan(start, 320));
     ASSERT_EQ(packet.empty(), start / 320 % 3 != 2);
@@ -175,7 +175,7 @@ TEST(CoreEncoder, PacksSeveralFrames) {
 
 TEST(CoreEncoder, SendsAFrameAgainWithTheNextPacket) {
   Encoder encoder({16000, 16000, 320, 24000, 10, 2, 0, 1, 0});
-  const auto speech = TestSpeech(16000, 1);
+  const auto speech = sounds::Speech(16000, 1);
   Decoder redundant(16000);
   double original_level = 0;
   int copies = 0;
@@ -218,7 +218,7 @@ TEST(CoreEncoder, ReportsWhatItCannotDoAndDoesTheRest) {
   EXPECT_EQ(result_with(&Control::bitRate, 16000), 0);
 
   Encoder encoder(good);
-  encoder.Encode(TestSpeech(16000, 0.02), 3);
+  encoder.Encode(sounds::Speech(16000, 0.02), 3);
   EXPECT_EQ(encoder.result, kEncoderPayloadBufferTooShort);
 }
 
@@ -237,7 +237,7 @@ TEST(CoreEncoder, PicksTheRateFromTheBits) {
 TEST(CoreEncoder, LowersTheRateInAPauseWhenBitsRunShort) {
   Encoder encoder({16000, 16000, 320, 20000, 0, 0, 1, 0, 0});
   Decoder decoder(16000);
-  auto speech = TestSpeech(16000, 2);
+  auto speech = sounds::Speech(16000, 2);
   const auto play = [&](std::span<const int16_t> samples) {
     for (size_t start = 0; start + 320 <= samples.size(); start += 320) {
       EXPECT_EQ(decoder.Decode(encoder.Encode(samples.subspan(start, 320))).size(), 320u);
@@ -257,7 +257,7 @@ TEST(Decoder, FadesOutAndComesBack) {
   EXPECT_EQ(Level(decoder.Decode({}, true)), 0);
 
   // A steady vowel, so that levels can be compared.
-  const auto speech = TestSpeech(16000, 0.3);
+  const auto speech = sounds::Speech(16000, 0.3);
   double before = 0;
   for (size_t start = 0; start < 1600; start += 320) {
     before = Level(decoder.Decode(encoder.Encode(std::span(speech).subspan(start, 320))));
@@ -277,7 +277,7 @@ TEST(Decoder, FadesOutAndComesBack) {
 TEST(Decoder, ConcealsWhatItCannotRead) {
   Encoder encoder({16000, 16000, 320, 16400, 0, 1, 0, 0, 0});
   Decoder decoder(16000);
-  const auto speech = TestSpeech(16000, 1);
+  const auto speech = sounds::Speech(16000, 1);
   std::mt19937 random(5);
   for (size_t start = 0; start + 320 <= speech.size(); start += 320) {
     Packet packet = encoder.Encode(std::span(speech).subspan(start, 320));

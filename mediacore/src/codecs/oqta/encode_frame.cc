@@ -45,7 +45,11 @@ void OQTA_LBRR_encode_FIX(EncoderState& encoder, FrameControl control, Redundant
       parameters.gains[0] = std::clamp(parameters.gains[0] + encoder.lbrr_gain_increases, 0, kGainLevels - 1);
     }
     OQTA_gains_dequant(control.gains_Q16, parameters.gains, encoder.lbrr_previous_gain_index, !first_frame);
-    OQTA_NSQ_del_dec(encoder, control, encoder.lbrr_quantiser, prefiltered, pulses);
+    if (encoder.settings.quantiser_states > 1 || encoder.warping_Q16 > 0) {
+      OQTA_NSQ_del_dec(encoder, control, encoder.lbrr_quantiser, prefiltered, pulses);
+    } else {
+      OQTA_NSQ(encoder, control, encoder.lbrr_quantiser, prefiltered, pulses);
+    }
   } else {
     std::fill(pulses.begin(), pulses.end(), int8_t{0});
     parameters.ltp_scale = 0;

@@ -107,6 +107,8 @@ void SetRedundancy(EncoderState& encoder) {
   encoder.lbrr_gain_increases = std::max(8 - encoder.loss_percentage / 2, 0);
   if (encoder.lbrr_enabled && encoder.loss_percentage > 1) {
     encoder.inband_fec_snr_compensation_Q8 = 1536 - 128 * encoder.lbrr_gain_increases;
+  } else {
+    encoder.lbrr_enabled = false;
   }
 }
 

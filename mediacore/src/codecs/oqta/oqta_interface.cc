@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <new>
-#include <string_view>
 
+#include "codecs/codec_version.h"
 #include "codecs/oqta/sdk_api.h"
 
 struct OqtaEncoderInst {
@@ -15,8 +15,6 @@ struct OqtaDecoderInst {
 };
 
 namespace {
-
-constexpr std::string_view kVersion = "1.0.0\n";
 
 template <class Instance, class Object>
 int Hold(Instance** instance, Object* object) {
@@ -75,7 +73,5 @@ int VoctaRtcOqta_Decode(OqtaDecoderInst* instance, const uint8_t* payload, int16
 }
 
 int VoctaRtcOqta_Version(char* version, int16_t length) {
-  if (length <= static_cast<int>(kVersion.size())) return -1;
-  *std::copy(kVersion.begin(), kVersion.end(), version) = '\0';
-  return 0;
+  return CopyCodecVersion("1.0.0\n", version, length);
 }

@@ -3,13 +3,16 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "codecs/oqta/sdk_api.h"
-#include "codecs/oqta/test_speech.h"
+#include "testing/codec_checks/codec_checks.h"
+#include "testing/sounds/sounds.h"
 
 namespace oqta {
 namespace {
@@ -89,6 +92,25 @@ std::vector<int16_t> UpperHalf(const std::vector<int16_t>& samples) {
   return upper;
 }
 
+TEST(OqtaFormat, StoredStreamsSoundAsTheyDid) {
+  for (const auto& [rate, checksum] : {std::pair(16000, 518421783u), std::pair(32000, 199562418u)}) {
+    Call call(static_cast<int16_t>(rate), 18000);
+    const std::vector<int16_t> speech = sounds::Speech(rate, 0.8);
+    const auto encode = [&] {
+      std::vector<Payload> payloads;
+      call.Run(speech, [&](const Payload& payload) { payloads.push_back(payload); });
+      return payloads;
+    };
+    Call listener(static_cast<int16_t>(rate), 18000);
+    std::vector<int16_t> heard;
+    const std::string path = "mediacore/src/codecs/oqta/stored_stream_" + std::to_string(rate) + ".bin";
+    for (const Payload& payload : codec_checks::StoredStream(path, encode)) {
+      std::ranges::copy(listener.Decode(payload), std::back_inserter(heard));
+    }
+    EXPECT_EQ(codec_checks::Checksum(heard), checksum) << rate;
+  }
+}
+
 TEST(OqtaInterface, SpeaksAtTheRateAskedFor) {
   for (const auto& [rate, bit_rate, low_power] : {std::tuple{32000, 18000, 0},
                                                   {32000, 18000, 1},
@@ -96,7 +118,7 @@ TEST(OqtaInterface, SpeaksAtTheRateAskedFor) {
                                                   {32000, 9000, 0},
                                                   {16000, 12000, 0}}) {
     Call call(static_cast<int16_t>(rate), bit_rate, static_cast<int16_t>(low_power));
-    const auto speech = TestSpeech(rate, 4);
+    const auto speech = sounds::Speech(rate, 4);
     const auto heard = call.Run(speech);
     ASSERT_EQ(heard.size(), speech.size());
     EXPECT_LT(call.bytes * 8 / 4.0, 1.15 * bit_rate);
@@ -105,29 +127,31 @@ TEST(OqtaInterface, SpeaksAtTheRateAskedFor) {
   }
 }
 
+// A consonant keeps its hiss; a vowel masks what lies far below it; a pause stays quiet.
 TEST(OqtaInterface, HighBandFollowsTheConsonants) {
   Call call(32000, 18000);
-  const auto speech = TestSpeech(32000, 4);
+  auto speech = sounds::Speech(32000, 4);
+  for (int16_t& sample : speech) sample /= 2;  // at full scale the output would clip, into the high band
   const auto sent = UpperHalf(speech);
   const auto heard = UpperHalf(call.Run(speech));
+  constexpr size_t kSyllable = 6400;
+  const auto decibels = [](const std::vector<int16_t>& sound, size_t start) {
+    return 10 * std::log10(Energy(std::span(sound).subspan(start, kSyllable)) + 1);
+  };
   // Delay of the core and of the filters.
   constexpr size_t kDelay = 32000 / 1000 * 7;
-  int hissed = 0;
-  for (size_t start = 6400; start + 6400 + kDelay <= heard.size(); start += 6400) {
-    const double in = std::log10(Energy(std::span(sent).subspan(start, 6400)) + 1);
-    const double out = std::log10(Energy(std::span(heard).subspan(start + kDelay, 6400)) + 1);
-    if (in < 3) {
-      EXPECT_LT(out, 4) << start;
+  for (size_t start = kSyllable; start + kSyllable + kDelay <= heard.size(); start += kSyllable) {
+    const double out = decibels(heard, start + kDelay);
+    if (start / kSyllable % 4 == 2) {
+      EXPECT_NEAR(out, decibels(sent, start), 7) << start;
     } else {
-      EXPECT_NEAR(out, in, 0.7) << start;
-      ++hissed;
+      EXPECT_LT(out, std::max(decibels(speech, start) - 25, 35.0)) << start;
     }
   }
-  EXPECT_GE(hissed, 4);
 }
 
 TEST(OqtaInterface, SideBitsChangeTheHighBandAlone) {
-  const auto speech = TestSpeech(32000, 2);
+  const auto speech = sounds::Speech(32000, 2);
   const auto with_side_bits = [&](Payload last) {
     Call call(32000, 18000);
     return call.Run(speech,
@@ -152,13 +176,13 @@ TEST(OqtaInterface, SendsLittleInSilence) {
     sent += empty ? '.' : call.refresh ? 'R' : 'x';
   }
   EXPECT_EQ(sent, "xxxxx" + std::string(20, '.') + "R" + std::string(20, '.') + "R");
-  const auto speech = TestSpeech(32000, 0.2);
+  const auto speech = sounds::Speech(32000, 0.2);
   EXPECT_FALSE((call.Encode(&speech[0]), call.Encode(&speech[640]), call.Encode(&speech[1280])).empty());
 }
 
 TEST(OqtaInterface, ConcealsShortPayloadsAndRefusesOthers) {
   Call call(32000, 18000);
-  const auto speech = TestSpeech(32000, 0.12);
+  const auto speech = sounds::Speech(32000, 0.12);
   double level = 0;
   for (size_t start = 0; start + 640 <= speech.size(); start += 640) {
     level = Energy(call.Decode(call.Encode(&speech[start])));
@@ -189,7 +213,8 @@ TEST(OqtaObject, RefusesWhatItDoesNotKnow) {
   EXPECT_EQ(OQTA_Encoder_SetPar(encoder, 5, 1), 0);
   std::vector<uint8_t> payload(1280);
   int16_t refresh = 0;
-  EXPECT_GT(OQTA_Encoder_Encode(encoder, TestSpeech(32000, 0.02).data(), payload.data(), 1280, &refresh), 4);
+  EXPECT_GT(OQTA_Encoder_Encode(encoder, sounds::Speech(32000, 0.02).data(), payload.data(), 1280, &refresh),
+            4);
   EXPECT_EQ(OQTA_Encoder_Uninit(encoder), 0);
   EXPECT_EQ(OQTA_Encoder_Uninit(nullptr), -1);
   EXPECT_EQ(OQTA_Encoder_SetPar(nullptr, 1, 1), -1);

@@ -19,7 +19,7 @@ struct Target {
   int32_t lambda_Q10;
 };
 
-// What both quantisers do alike at the start of a subframe.
+// What all quantisers do alike at the start of a subframe.
 struct SubframeSetup {
   const int16_t* a_Q12;
   int32_t inverse_gain_Q16;
@@ -339,10 +339,14 @@ int QuantiseResidual(int32_t residual_Q10, const Target& target) {
   return residual_Q10 < -1536 - half ? rshift_round(residual_Q10 + half, 10) : -1;
 }
 
-template <int order>
+// What the shaping filters are fed with.
+enum class Feedback { kOutput, kError };
+
+template <int order, Feedback feedback>
 void QuantiseAtOnce(const EncoderState& encoder, const FrameControl& control, QuantiserState& state,
                     const int16_t* input, std::span<int8_t> pulses) {
-  ShapingLoopState& shaping = state.error_shaping;
+  constexpr bool shapes_error = feedback == Feedback::kError;
+  ShapingLoopState& shaping = shapes_error ? state.error_shaping : state.output_shaping;
   const bool voiced = control.parameters.signal_type == kVoiced;
   const int length = encoder.subframe_length;
   const Target target = {
@@ -362,8 +366,10 @@ void QuantiseAtOnce(const EncoderState& encoder, const FrameControl& control, Qu
       shaping.tilted_Q12 = mulww(shaping.tilted_Q12, setup.rescale_Q16);
       shaping.low_frequency_Q12 = mulww(shaping.low_frequency_Q12, setup.rescale_Q16);
     }
+    // Where there is a prefilter, that takes the boost off.
     const int32_t harmonic_gain_Q14 =
-        4 * mulwb(control.harmonic_shaping_gain_Q14[k], 16384 - control.harmonic_boost_Q14[k]);
+        shapes_error ? 4 * mulwb(control.harmonic_shaping_gain_Q14[k], 16384 - control.harmonic_boost_Q14[k])
+                     : control.harmonic_shaping_gain_Q14[k];
     const LowFrequencyShaping low = control.low_frequency_shaping[k];
 
     for (int n = 0; n < length; ++n) {
@@ -395,10 +401,10 @@ void QuantiseAtOnce(const EncoderState& encoder, const FrameControl& control, Qu
       state.ltp_state_Q16[place] = wrap_lshift(excitation_Q10, 6);
       lpc_Q14[order + n] = wrap_lshift(value_Q10, 4);
 
-      const int32_t error_Q14 = wrap_sub(wrap_lshift(value_Q10, 4), wanted_Q14);
-      const int32_t tilted_Q10 = wrap_sub(error_Q14 >> 4, shaped_Q10);
+      const int32_t fed_back_Q14 = wrap_sub(wrap_lshift(value_Q10, 4), shapes_error ? wanted_Q14 : 0);
+      const int32_t tilted_Q10 = wrap_sub(fed_back_Q14 >> 4, shaped_Q10);
       const int32_t long_term_Q10 = wrap_sub(tilted_Q10, low_Q10);
-      shaping.warped_Q14[0] = error_Q14;
+      shaping.warped_Q14[0] = fed_back_Q14;
       shaping.tilted_Q12 = wrap_lshift(tilted_Q10, 2);
       shaping.low_frequency_Q12 = wrap_lshift(long_term_Q10, 2);
       shaping.long_term_Q10[place] = long_term_Q10;
@@ -407,6 +413,16 @@ void QuantiseAtOnce(const EncoderState& encoder, const FrameControl& control, Qu
   }
   std::copy_n(lpc_Q14.begin(), order, state.lpc_state_Q14.end() - order);
   EndFrame(encoder, state, shaping, control.pitch_lags[kSubframes - 1]);
+}
+
+template <Feedback feedback>
+void RunAtOnce(const EncoderState& encoder, const FrameControl& control, QuantiserState& state,
+               const int16_t* input, std::span<int8_t> pulses) {
+  if (encoder.lpc_order == kMaxLpcOrder) {
+    QuantiseAtOnce<kMaxLpcOrder, feedback>(encoder, control, state, input, pulses);
+  } else {
+    QuantiseAtOnce<kMinLpcOrder, feedback>(encoder, control, state, input, pulses);
+  }
 }
 
 }  // namespace
@@ -422,11 +438,12 @@ void OQTA_NSQ_del_dec(const EncoderState& encoder, FrameControl& control, Quanti
 
 void OQTA_NSQ_Mode0(const EncoderState& encoder, const FrameControl& control, QuantiserState& state,
                     const int16_t* input, std::span<int8_t> pulses) {
-  if (encoder.lpc_order == kMaxLpcOrder) {
-    QuantiseAtOnce<kMaxLpcOrder>(encoder, control, state, input, pulses);
-  } else {
-    QuantiseAtOnce<kMinLpcOrder>(encoder, control, state, input, pulses);
-  }
+  RunAtOnce<Feedback::kError>(encoder, control, state, input, pulses);
+}
+
+void OQTA_NSQ(const EncoderState& encoder, const FrameControl& control, QuantiserState& state,
+              const int16_t* input, std::span<int8_t> pulses) {
+  RunAtOnce<Feedback::kOutput>(encoder, control, state, input, pulses);
 }
 
 }  // namespace oqta

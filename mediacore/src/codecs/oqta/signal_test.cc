@@ -14,8 +14,8 @@
 #include "codecs/oqta/numeric.h"
 #include "codecs/oqta/resampler.h"
 #include "codecs/oqta/tables.h"
-#include "codecs/oqta/test_speech.h"
 #include "codecs/oqta/vad.h"
+#include "testing/sounds/sounds.h"
 
 namespace oqta {
 namespace {
@@ -94,7 +94,7 @@ TEST(Lpc, FiltersFromFrequenciesAreStable) {
 }
 
 TEST(Lpc, FrequenciesSurviveTheWayToCoefficientsAndBack) {
-  const auto speech = TestSpeech(16000, 2);
+  const auto speech = sounds::Speech(16000, 2);
   for (const size_t order : {8, 10, 16}) {
     const size_t length = 80 + order;
     for (size_t start = 0; start + 4 * length < speech.size(); start += 1600) {
@@ -182,7 +182,7 @@ TEST(Resampler, RefusesOtherRates) {
 TEST(VoiceActivity, TellsSpeechFromNoise) {
   VoiceActivityDetector detector;
   OQTA_VAD_Init(detector);
-  const auto speech = TestSpeech(16000, 2);
+  const auto speech = sounds::Speech(16000, 2);
   std::mt19937 random(3);
   const auto activity = [&](std::span<const int16_t> frame) {
     return OQTA_VAD_GetSA_Q8(detector, frame).speech_Q8;

@@ -6,7 +6,7 @@
 #include "codecs/oqta/limits.h"
 #include "codecs/oqta/range_coder.h"
 
-// Every codebook, probability table and filter of the codec. tables.cc is written by training/make_tables.py:
+// Every codebook, probability table and filter of the codec. tables.cc is written by `make tables`:
 // change that, never the file. Both ends of a call need the same tables.
 //
 // Names that end in _CDF hold cumulative probabilities (see Cdf), those with BITS code lengths.

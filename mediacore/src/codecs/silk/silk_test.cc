@@ -1,22 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <span>
 #include <vector>
 
 #include "codecs/silk/silk_interface.h"
+#include "testing/codec_checks/codec_checks.h"
+#include "testing/sounds/sounds.h"
 
 namespace {
-
-// The sound's energy, and how much of it `other` shares when it comes `delay` samples later.
-double Likeness(const std::vector<int16_t>& sound, const std::vector<int16_t>& other, size_t delay) {
-  double both = 0, one = 1, two = 1;
-  for (size_t i = 0; i + delay < other.size(); ++i) {
-    both += double(sound[i]) * other[i + delay];
-    one += double(sound[i]) * sound[i];
-    two += double(other[i + delay]) * other[i + delay];
-  }
-  return both / std::sqrt(one * two);
-}
 
 TEST(Silk, VoiceComesBackAndLostFramesAreConcealed) {
   for (const int rate : {8000, 16000}) {
@@ -45,9 +37,13 @@ TEST(Silk, VoiceComesBackAndLostFramesAreConcealed) {
                : VoctaRtcSilk_Decode(decoder, payload, static_cast<int16_t>(length), &heard[i], &speech_type),
           frame);
     }
-    double best = 0;
-    for (int delay = 0; delay < frame; ++delay) best = std::max(best, Likeness(voice, heard, delay));
-    EXPECT_GT(best, 0.6);
+    // Pitch and level (the high-pass takes some of the first harmonic), around the lost frame too: the
+    // filters turn the phases, which nobody hears.
+    for (const int first_frame : {20, 50, 90}) {
+      const auto part = std::span(heard).subspan(first_frame * frame, 2 * frame);
+      EXPECT_NEAR(codec_checks::PitchLag(part, rate / 400, rate / 100), rate / 140.0, 1) << first_frame;
+      EXPECT_NEAR(20 * std::log10(sounds::Level(part) / sounds::Level(voice)), -2, 4) << first_frame;
+    }
     VoctaRtcSilk_FreeEncoder(encoder);
     VoctaRtcSilk_FreeDecoder(decoder);
   }

@@ -2,6 +2,8 @@
 
 import numpy as np
 
+from linear import least_squares, mean, product, total
+
 
 def minimise(cost, start, rounds=4000):
     """Nelder and Mead's simplex search."""
@@ -10,10 +12,10 @@ def minimise(cost, start, rounds=4000):
     simplex += [simplex[0] + 0.05 * np.eye(n)[i] for i in range(n)]
     values = [cost(x) for x in simplex]
     for _ in range(rounds):
-        order = np.argsort(values)
+        order = np.argsort(values, kind='stable')
         simplex = [simplex[i] for i in order]
         values = [values[i] for i in order]
-        centre = np.mean(simplex[:-1], axis=0)
+        centre = mean(simplex[:-1])
         for stretch in (1.0, 2.0, 0.5, -0.5):
             x = centre + stretch * (centre - simplex[-1])
             value = cost(x)
@@ -70,15 +72,15 @@ def shaped_fir(cutoff, fractions, taps):
         ar = poles(radius, cutoff)
         response = 1 / np.abs(1 - ar[0] * np.exp(-1j * w) - ar[1] * np.exp(-2j * w))
         basis = 2 * np.cos(np.outer(w / fractions, places)) * response[:, None]
-        half = np.linalg.lstsq(basis * weight[:, None], wanted * weight, rcond=None)[0]
-        return np.abs((basis @ half - wanted) * weight).max(), ar, half
+        half = least_squares(basis * weight[:, None], wanted * weight)
+        return np.abs((product(basis, half) - wanted) * weight).max(), ar, half
 
     _, ar, half = min((design(radius) for radius in np.arange(0.1, 0.85, 0.05)), key=lambda d: d[0])
     prototype = np.concatenate([half[::-1], half]) * fractions
     phases = np.array([prototype[fractions - 1 - p::fractions] for p in range(fractions)])
     # The same level in every phase: a difference would be heard as a tone.
-    gain = 1 - ar.sum()
-    return ar, phases * (gain / phases.sum(axis=1))[:, None]
+    gain = 1 - total(ar)
+    return ar, phases * (gain / total(phases, 1))[:, None]
 
 
 def interpolator(phases, taps=6, band=0.62 * np.pi):
@@ -89,12 +91,11 @@ def interpolator(phases, taps=6, band=0.62 * np.pi):
         time = taps / 2 - 1 + (phase + 0.5) / phases
         basis = np.exp(-1j * np.outer(w, np.arange(taps)))
         wanted = np.exp(-1j * w * time)
-        h = np.linalg.lstsq(np.vstack([basis.real, basis.imag]), np.concatenate([wanted.real, wanted.imag]),
-                            rcond=None)[0]
-        rows.append((h / h.sum())[:taps // 2])
+        h = least_squares(np.vstack([basis.real, basis.imag]), np.concatenate([wanted.real, wanted.imag]))
+        rows.append((h / total(h))[:taps // 2])
     rows = np.array(rows)
     # The second half is the first of the mirrored phase, so their levels are set together.
-    return rows / (rows.sum(axis=1) + rows[::-1].sum(axis=1))[:, None]
+    return rows / (total(rows, 1) + total(rows[::-1], 1))[:, None]
 
 
 def chebyshev(order, stop, attenuation, high_pass=False):
@@ -113,7 +114,7 @@ def chebyshev(order, stop, attenuation, high_pass=False):
         a = np.array([1, -2 * pole.real, abs(pole)**2])
         sign = -1 if high_pass else 1
         turn = np.array([1, sign, 1])
-        sections.append((b * (a @ turn) / (b @ turn), a))
+        sections.append((b * product(a, turn) / product(b, turn), a))
     return sections
 
 

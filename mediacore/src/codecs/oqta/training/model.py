@@ -3,6 +3,8 @@ start from formulas, good enough to run the encoder and count what it does."""
 
 import numpy as np
 
+from linear import product
+
 LSF_STAGES = {  # vectors of each stage
     'CB0_10': [64, 16, 16, 8, 8, 8],
     'CB1_10': [32, 16, 8, 8, 8, 8],
@@ -47,7 +49,7 @@ def first_model():
         stages = []
         for i, size in enumerate(sizes):
             spread = (1200 if i == 0 else 600 / i)
-            bends = random.standard_normal((size, 3)) @ np.sin(np.outer([1, 2, 3], np.pi * grid / 32768))
+            bends = product(random.standard_normal((size, 3)), np.sin(np.outer([1, 2, 3], np.pi * grid / 32768)))
             vectors = spread * (bends if i == 0 else random.standard_normal((size, order)))
             vectors[0] = 0
             stages.append({'vectors': vectors + (grid if i == 0 else 0), 'counts': np.ones(size)})
@@ -71,6 +73,6 @@ def first_model():
     curve = np.array([0, 7000, 9500, 12500, 16000, 20500, 26500, 0])
     model['rates'] = {name: curve * factor for name, factor in (('NB', 0.8), ('MB', 1), ('WB', 1.15), ('SWB', 1.4))}
     grid = (np.arange(8) + 1) * 32768 / 9
-    bends = random.standard_normal((256, 3)) @ np.sin(np.outer([1, 2, 3], np.pi * grid / 32768))
+    bends = product(random.standard_normal((256, 3)), np.sin(np.outer([1, 2, 3], np.pi * grid / 32768)))
     model['highband'] = np.sort(grid + 900 * bends, axis=1)
     return model

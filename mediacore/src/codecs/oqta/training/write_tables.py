@@ -4,8 +4,9 @@ import numpy as np
 
 import filters
 from model import LTP_SIZES, MAX_PULSES, PULSE_LIMITS, RATE_LEVELS
+from probabilities import bits, cdf, interval_starts
+from source import Source
 
-MIN_WIDTH = 32  # of a symbol's interval: bounds what a symbol can cost and keeps the range coder exact
 SNR_Q1 = [16, 22, 28, 34, 40, 46, 52, 64]
 HIGHEST_RATE = 100000
 QUANTIZATION_OFFSETS = [[32, 100], [100, 256]]
@@ -30,25 +31,6 @@ BAND_SPLIT = [2, -7, -7, 18, 15, -39, -25, 75, 35, -130, -41, 212, 38, -327, -17
               543, 1780, -973, -2467, 1733, 3633, -3339, -6409, 9059, 30153]
 
 
-def interval_starts(counts):
-    """Cumulative probabilities from 0 to 65535; what was never seen keeps the smallest interval, what can't be (a
-    count of 0 in a table of splits) none."""
-    counts = np.asarray(counts, float)
-    widths = np.where(counts > 0, MIN_WIDTH, 0)
-    free = 65535 - widths.sum()
-    starts = np.round(np.concatenate([[0], np.cumsum(counts)]) / counts.sum() * free).astype(int)
-    return starts + np.concatenate([[0], np.cumsum(widths)])
-
-
-def cdf(counts):
-    """Of symbols that all exist: one never counted is given a little."""
-    return interval_starts(np.asarray(counts, float) + 0.1)
-
-
-def bits(starts, q):
-    return np.round(-np.log2(np.diff(starts) / 65536) * 2**q).astype(int)
-
-
 def contours(count, slopes, curves):
     """Bends of the pitch over a frame, the flat one in the middle and the others the further out the more they bend."""
     time = np.arange(4) - 1.5
@@ -63,28 +45,6 @@ def contours(count, slopes, curves):
     for i, shape in enumerate(order):
         table[middle + (i + 1) // 2 * (1 if i % 2 == 0 else -1)] = shape
     return np.array(table).T, np.array(order).T
-
-
-class Source:
-    def __init__(self):
-        self.text = ['// Written by training/make_tables.py: change that, not this file.',
-                     '#include "codecs/oqta/tables.h"', '', 'namespace oqta {', '']
-
-    def table(self, kind, name, values, scope=''):
-        values = np.asarray(values)
-        brackets = ''.join(f'[{n}]' for n in values.shape)
-
-        def braces(v):
-            return str(int(v)) if np.ndim(v) == 0 else '{' + ', '.join(braces(x) for x in v) + '}'
-
-        self.text.append(f'{scope}const {kind} {name}{brackets} = {braces(np.round(values).astype(int))};')
-
-    def line(self, text):
-        self.text.append(text)
-
-    def save(self, path):
-        with open(path, 'w') as file:
-            file.write('\n'.join(self.text) + '\n\n}  // namespace oqta\n')
 
 
 def write_symbols(out, model):
@@ -205,8 +165,8 @@ def write_highband(out, model):
     out.table('int32_t', 'highband_gain_cdbk_fix', HIGHBAND_GAINS)
 
 
-def write_tables(model, path):
-    out = Source()
+def write_tables(model):
+    out = Source('codecs/oqta/tables.h', 'oqta')
     write_symbols(out, model)
     write_lsf(out, model)
     write_pitch(out, model)
@@ -214,4 +174,4 @@ def write_tables(model, path):
     write_filters(out)
     write_resampler(out)
     write_highband(out, model)
-    out.save(path)
+    return out

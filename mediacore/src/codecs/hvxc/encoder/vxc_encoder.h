@@ -1,0 +1,55 @@
+// Codes an unvoiced frame with shapes of noise, chosen by how they sound after synthesis.
+#pragma once
+
+#include <span>
+
+#include "codecs/hvxc/encoder/lpc_stage.h"
+#include "codecs/hvxc/filters.h"
+#include "codecs/hvxc/params.h"
+
+namespace hvxc {
+
+struct QuantisedNoise {
+  NoiseIndices indices{};
+  std::array<float, 2> base_gains{};  // before they were quantised
+  std::array<float, 4> quarter_gains{};
+};
+
+// One layer: it codes what the layer before has left.
+class VxcLayer {
+ public:
+  static constexpr size_t kWeightingTaps = 12;
+
+  // H(z) = W(z) / A(z) takes a shape to what is heard of it.
+  struct Filters {
+    std::array<float, kWeightingTaps> weighting;  // W(z)
+    Polynomial synthesis;                         // the quantised A(z)
+  };
+  struct Choice {
+    int shape;
+    int gain;
+    float wanted_gain;
+  };
+
+  // Leaves the error in `samples`. `level_share` draws the gain from the one of least error towards the one
+  // that keeps the energy.
+  template <typename Book>
+  Choice EncSGVQResBF(const Book& book, const Filters& filters, float level_share, std::span<float> samples);
+
+ private:
+  Fir<kWeightingTaps> input_weighting_;
+  PoleZero<kWeightingTaps> weighted_synthesis_;
+  AllPole synthesis_;
+};
+
+// Begins anew after each voiced frame: replace it then.
+class VxcEncoder {
+ public:
+  QuantisedNoise td_encoder(const LpcFrame& frame, bool enhanced);
+
+ private:
+  VxcLayer base_;
+  VxcLayer enhancement_;
+};
+
+}  // namespace hvxc

@@ -1,0 +1,18 @@
+// Between pitch or spectrum and their symbols. Coding replaces the pitch by what the decoder will have and
+// returns 0, decoding the length so far; or a negated error. The lags come after the gains, and depend on
+// them.
+#pragma once
+
+#include "codecs/isac/fixed/signal/records.h"
+
+namespace isacfix {
+
+int VrtcIsacfix_EncodePitchGain(Pitch& pitch, IsacFixBitStream& stream, FrameSymbols& symbols);
+int VrtcIsacfix_DecodePitchGain(IsacFixBitStream& stream, Pitch& pitch);
+int VrtcIsacfix_EncodePitchLag(Pitch& pitch, IsacFixBitStream& stream, FrameSymbols& symbols);
+int VrtcIsacfix_DecodePitchLag(IsacFixBitStream& stream, Pitch& pitch);
+
+int VrtcIsacfix_EncodeSpec(const Spectrum& spectrum, IsacFixBitStream& stream, int pitch_gain_q12);
+int VrtcIsacfix_DecodeSpec(IsacFixBitStream& stream, Spectrum& spectrum, int pitch_gain_q12);
+
+}  // namespace isacfix
