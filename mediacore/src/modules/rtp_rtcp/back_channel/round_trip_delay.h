@@ -1,0 +1,41 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace VoctaRTC {
+
+// The time from encoding a frame to hearing that it was decoded. All times are in ms.
+class RoundTripDelay {
+ public:
+  void OnEncoded(uint32_t frame_number, int64_t now_ms);
+  // False when it isn't known when the frame was encoded.
+  bool OnConfirmed(uint32_t frame_number, int64_t report_time_ms);
+  // Takes the latest delay as what the path has without queues.
+  void Rebase();
+
+  // Until then, all but the latest delay are 0.
+  bool HasAverage() const { return sample_count_ == kSamples; }
+  bool IsSpike() const { return HasAverage() && latest_ > 600 && 4 * average_ < latest_; }
+
+  int64_t latest() const { return latest_; }
+  int64_t average() const { return average_; }
+  int64_t long_term() const { return long_term_; }
+  int64_t minimum() const { return minimum_; }
+
+ private:
+  static constexpr int kSamples = 16;
+
+  void SetMinimum(int64_t ms);
+
+  std::array<uint32_t, 256> encode_times_ = {};  // by frame number; they wrap, and 0 is none
+  std::array<int32_t, kSamples> samples_ = {};
+  int sample_count_ = 0;
+  int sample_index_ = 0;
+  int64_t latest_ = 0;
+  int64_t average_ = 0;
+  int64_t long_term_ = 0;
+  int64_t minimum_ = 0;
+};
+
+}  // namespace VoctaRTC

@@ -1,0 +1,207 @@
+#include "modules/rtp_rtcp/back_channel/send_rate_control.h"
+
+#include <algorithm>
+#include <limits>
+#include <span>
+
+#include "chat_engine/profile/device_profile.h"
+#include "common_video/video_mode.h"
+
+namespace VoctaRTC {
+namespace {
+
+namespace profile = vocta::profile;
+
+constexpr int64_t kDefaultSendRate = 200;
+constexpr int64_t kLowStreamShare = 50;
+constexpr int64_t kMinProtectedVideoBps = 65000;
+constexpr double kHeavyLoss = 0.2;
+constexpr int32_t kVgaPixels = 640 * 480;
+// The part of the estimate that is sent. Single precision on purpose: 300 has to give 270.
+constexpr float kUsedShare = 0.9f;
+
+int64_t UsedPartOf(int64_t estimate) {
+  return static_cast<int64_t>(static_cast<float>(estimate) * kUsedShare);
+}
+int64_t EstimateFor(int64_t rate) { return static_cast<int64_t>(static_cast<float>(rate) / kUsedShare); }
+
+// In both tables the first row that fits counts. The excess is that of the delay trend over its minimum.
+struct Increase {
+  int64_t max_excess_ms;
+  int64_t divisor;
+  int64_t step;
+};
+constexpr Increase kIncreases[] = {{19, 64, 15}, {29, 128, 9}, {49, 128, 6}};
+
+struct Decrease {
+  int64_t above_excess_ms;
+  int64_t divisor;
+  bool drops_to_reported;
+};
+constexpr Decrease kLongQueueDecreases[] = {{200, 16, true}, {150, 32, false}, {100, 64, false}};
+constexpr Decrease kGrowingQueueDecreases[] = {{250, 32, true}, {200, 64, false}, {100, 128, false}};
+
+int64_t Increased(int64_t estimate, int64_t excess_ms) {
+  for (const Increase& row : kIncreases) {
+    if (excess_ms <= row.max_excess_ms) return estimate + estimate / row.divisor + row.step;
+  }
+  return estimate;
+}
+
+int64_t Decreased(int64_t estimate, int64_t reported, int64_t excess_ms, std::span<const Decrease> rows) {
+  for (const Decrease& row : rows) {
+    if (excess_ms <= row.above_excess_ms) continue;
+    return row.drops_to_reported && estimate > reported ? reported : estimate - estimate / row.divisor;
+  }
+  return estimate;
+}
+
+bool HasLongQueue(const RoundTripDelay& delay) {
+  const int64_t average = delay.average();
+  return (average > 400 && average > delay.minimum() + 280) ||
+         (average > 250 && average > 3 * delay.minimum() + 240);
+}
+
+bool HasGrowingQueue(const RoundTripDelay& delay) {
+  const int64_t average = delay.average();
+  const bool queued = (average > 200 && average > delay.minimum() + 180) ||
+                      (average > 150 && average > 2 * delay.minimum() + 160);
+  return queued && average > delay.long_term();
+}
+
+struct BroadcastFloor {
+  int32_t max_pixels;
+  int64_t rate;
+};
+constexpr BroadcastFloor kBroadcastFloors[] = {
+    {225279, 100}, {407039, 200}, {921599, 300}, {std::numeric_limits<int32_t>::max(), 400}};
+
+struct Protection {
+  double max_loss;
+  int32_t fec_level;
+  LossClass loss_class;
+};
+constexpr Protection kProtections[] = {{0.001, 0, kLossNone},
+                                       {0.03, 0, kLossLight},
+                                       {0.15, 3, kLossHeavy},
+                                       {0.25, 2, kLossHeavy},
+                                       {std::numeric_limits<double>::infinity(), 1, kLossHeavy}};
+
+}  // namespace
+
+void SendRateControl::Reset(int64_t now_ms) {
+  const bool has_saved_rate = settings.saved_target_send_rate > 0;
+  *this = {.settings = settings,
+           .freeze = UplinkFreeze(now_ms),
+           .target_send_rate = has_saved_rate ? settings.saved_target_send_rate : kDefaultSendRate,
+           .restore_pending = restore_pending || has_saved_rate};
+}
+
+void SendRateControl::OnReport(const NetworkReport& report) {
+  network.bandwidth = Headroom() + report.bandwidth_kbps;
+  network.last_loss = report.loss;
+  network.smoothed_loss = SmoothLoss(network.smoothed_loss, report.loss);
+  network.burst_stats = report.bursts;
+  network.rate_deviation = report.rate_deviation_percent;
+  network.delay_trend = -int64_t{report.delay_trend_ms};
+  network.min_delay_trend = std::min(network.min_delay_trend, network.delay_trend);
+}
+
+BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, int64_t now_ms) {
+  const bool tovu_app = get(profile::kTovuApp);
+  const int64_t low_stream_share = with_low_stream ? kLowStreamShare : 0;
+  if (std::exchange(first_check, false)) {
+    StartEstimate();
+  } else {
+    FollowDelay();
+    BoundByReport(tovu_app);
+  }
+  RebaseDelayWhenLow(pixels, tovu_app);
+  ApplyCap(pixels, low_stream_share, tovu_app);
+  if (get(profile::kApplicationMode) == kApplicationModeLive) ApplyBroadcastFloor(pixels, now_ms);
+  target_send_rate = std::max<int64_t>(UsedPartOf(estimate) - Headroom() - low_stream_share, 0);
+  RestoreAndSave();
+  return ShareWithParity();
+}
+
+// The first report measures little more than a key frame, so it is believed only within bounds.
+void SendRateControl::StartEstimate() {
+  const int64_t lowest = gLocalNetworkType == kNetwork2G ? 80 : 300;
+  network.bandwidth = std::clamp<int64_t>(network.bandwidth, lowest, 600);
+  estimate = network.bandwidth < 200 ? network.bandwidth : network.bandwidth - 100;
+}
+
+void SendRateControl::FollowDelay() {
+  const int64_t excess_ms = network.delay_trend - network.min_delay_trend;
+  if (round_trip.latest() < round_trip.minimum() + 110) {
+    estimate = Increased(estimate, excess_ms);
+  } else if (HasLongQueue(round_trip)) {
+    estimate = Decreased(estimate, network.bandwidth, excess_ms, kLongQueueDecreases);
+  } else if (HasGrowingQueue(round_trip)) {
+    estimate = Decreased(estimate, network.bandwidth, excess_ms, kGrowingQueueDecreases);
+  }
+}
+
+void SendRateControl::BoundByReport(bool tovu_app) {
+  estimate = std::max(estimate, network.bandwidth);
+  if (network.smoothed_loss > kHeavyLoss && network.bandwidth > 150) {
+    estimate = std::min(estimate, 2 * network.bandwidth);
+  }
+  estimate = std::max<int64_t>(estimate, tovu_app ? 35 : 49);
+}
+
+// A delay that remains at so low a rate isn't of our making: it becomes the new normal.
+void SendRateControl::RebaseDelayWhenLow(int32_t pixels, bool tovu_app) {
+  int64_t low = pixels < 640 * 360 ? 49 : 199;
+  if (tovu_app) low = 35;
+  if (pixels > kVgaPixels) low = 399;
+  if (estimate > low) return;
+  network.min_delay_trend = network.delay_trend;
+  round_trip.Rebase();
+}
+
+void SendRateControl::ApplyCap(int32_t pixels, int64_t low_stream_share, bool tovu_app) {
+  int64_t cap = !tovu_app && pixels < 320 * 240 ? 400 : 600;
+  if (pixels > kVgaPixels) cap = 1000;
+  if (settings.max_bandwidth_send != 0) cap = settings.max_bandwidth_send;
+  estimate = std::min(estimate, EstimateFor(cap + low_stream_share + Headroom()));
+}
+
+void SendRateControl::ApplyBroadcastFloor(int32_t pixels, int64_t now_ms) {
+  const auto row = std::ranges::lower_bound(kBroadcastFloors, pixels, {}, &BroadcastFloor::max_pixels);
+  const int64_t floor = EstimateFor(row->rate + Headroom());
+  freeze.Update(estimate < floor || network.last_loss >= kHeavyLoss, now_ms);
+  estimate = std::max(estimate, floor);
+}
+
+void SendRateControl::RestoreAndSave() {
+  if (restore_pending && settings.saved_target_send_rate > 0 && settings.saved_bandwidth > 0 && !g_tv_fec) {
+    estimate = settings.saved_bandwidth;
+    target_send_rate = settings.saved_target_send_rate;
+    restore_pending = false;
+  }
+  settings.saved_target_send_rate = target_send_rate;
+  settings.saved_bandwidth = estimate;
+}
+
+BandwidthDecision SendRateControl::ShareWithParity() {
+  const auto protection =
+      std::ranges::lower_bound(kProtections, network.smoothed_loss, {}, &Protection::max_loss);
+  int32_t level = settings.fec_cfg_level != 0 ? settings.fec_cfg_level : protection->fec_level;
+  // In this mode the encoder chooses the frames that get parity.
+  if (settings.fec_mode == 1) level = 0;
+
+  target_bitrate = target_send_rate;
+  if (level > 0) {
+    const int64_t total_bps = target_send_rate * 1000;
+    const int64_t parity_bps = (total_bps + level) / (int64_t{level} + 1);
+    if (total_bps - parity_bps >= kMinProtectedVideoBps) {
+      target_bitrate = (total_bps - parity_bps) / 1000;
+    } else {
+      level = 0;
+    }
+  }
+  return {.fec_level = level, .loss_class = protection->loss_class, .loss_percent = LossPercent()};
+}
+
+}  // namespace VoctaRTC

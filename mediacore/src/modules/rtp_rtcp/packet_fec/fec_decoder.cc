@@ -1,0 +1,230 @@
+#include "modules/rtp_rtcp/packet_fec/fec_decoder.h"
+
+#include <cstdio>
+
+#include "system_wrappers/tick_time.h"
+#include "system_wrappers/trace.h"
+
+namespace VoctaRTC {
+namespace {
+
+constexpr uint32_t kPollMs = 10;
+constexpr int64_t kStallMs = 5000;
+constexpr int kKeyFrameReports = 3;
+
+// A frame number this small and this far behind belongs to a new numbering.
+constexpr int64_t kLastFrameOfRestart = 99;
+constexpr int64_t kRestartDistance = 60;
+
+FecDecoder::DecodeResult RefusePacket() {
+  Trace::Add(kTraceError, kTraceRtpRtcp, -1, "%s: invalid evp packet", "GetPacketInfo");
+  return FecDecoder::kInvalidPacket;
+}
+
+}  // namespace
+
+FecDecoder::FecDecoder(uint32_t uid, bool buffering)
+    : uid_(uid),
+      thread_(ThreadWrapper::CreateThread([this] { return Run(); }, kHighestPriority, "videoDecodeThread")) {
+  if (!thread_) {
+    Trace::Add(kTraceError, kTraceRtpRtcp, -1, "Could not create video decode thread");
+  } else if (!thread_->Start()) {
+    Trace::Add(kTraceError, kTraceRtpRtcp, -1, "Could not START video decode thread");
+    thread_.reset();
+  }
+}
+
+FecDecoder::~FecDecoder() {
+  // The thread works in this object, however long its receiver takes.
+  while (!StopDecodeThread()) continue;
+}
+
+bool FecDecoder::StopDecodeThread() {
+  if (!thread_) return true;
+  thread_->SetNotAlive();
+  frame_ready_->Set();
+  if (!thread_->Stop()) {
+    Trace::Add(kTraceError, kTraceRtpRtcp, -1, "Could not STOP video decode thread");
+    return false;
+  }
+  thread_.reset();
+  return true;
+}
+
+void FecDecoder::set_bc_manager(BcManager* manager) {
+  std::scoped_lock hold(lock_);
+  bc_manager_ = manager;
+}
+
+int FecDecoder::SetVideoDelay(int delay_ms) {
+  if (delay_ms < 0) return -1;
+  video_delay_ = delay_ms * kTicksPerMs;
+  return 0;
+}
+
+void FecDecoder::ResetBwEst(int stream_factor) {
+  std::scoped_lock hold(lock_);
+  stream_factor_ = stream_factor;
+  low_stream_ = stream_factor != 1;
+  rate_meter_.EndMeasurement();
+  ResetStatus();
+}
+
+void FecDecoder::FEC_ResetStatus() {
+  std::scoped_lock hold(lock_);
+  ResetStatus();
+}
+
+void FecDecoder::ResetStatus() {
+  frames_.Reset();
+  window_.Restart();
+  pictures_ = {};
+}
+
+FecDecoder::DecodeResult FecDecoder::Decode(std::span<const uint8_t> packet, bool key_frame) {
+  RecvPacketInfo info;
+  if (!FEC_RTP_get_info(packet, &info)) return RefusePacket();
+
+  std::unique_lock hold(lock_);
+  const int64_t now = TickTime::Milliseconds();
+  if (const auto rate = rate_meter_.BandwidthEstimation(info, packet.size(), now * kTicksPerMs)) {
+    ReportNetworkStatistics(*rate);
+  }
+  if (!info.IsValid() || packet.size() == kEvpHeaderSize || packet.size() > kMaxPacketSize) {
+    return RefusePacket();
+  }
+  const DecodeResult result = InsertPacket(info, packet.subspan(kEvpHeaderSize), key_frame, now);
+  if (result == kNoFrameYet) ResetIfStalled(now);
+  hold.unlock();
+  if (result == kFrameReady) frame_ready_->Set();
+  return result;
+}
+
+FecDecoder::DecodeResult FecDecoder::InsertPacket(const RecvPacketInfo& info, std::span<const uint8_t> body,
+                                                  bool key_frame, int64_t now_ms) {
+  stream_payload_type_ = info.StreamPayloadType();
+  if (info.frame_number <= frames_.last_output_frame()) return DropLatePacket(info);
+  if (!pictures_.Accepts(info.frame_number)) {
+    pictures_.ReportUpTo(info.frame_number);
+    pictures_.SetStatus(info.frame_number, false);
+    send_good_bad_picture(false);
+    return kInvalidPacket;
+  }
+  const FrameQueue::Intake intake = frames_.Store(info, body, key_frame, low_stream_, now_ms);
+  if (intake == FrameQueue::Intake::kOtherShape) return RefusePacket();
+  if (intake == FrameQueue::Intake::kDuplicate) return kNoFrameYet;
+  window_.update_stat_info(info);
+  return TakeReadyFrame(now_ms) ? kFrameReady : kNoFrameYet;
+}
+
+FecDecoder::DecodeResult FecDecoder::DropLatePacket(const RecvPacketInfo& info) {
+  const int64_t behind = frames_.last_output_frame() - info.frame_number;
+  if (info.frame_number <= kLastFrameOfRestart && behind > kRestartDistance) {
+    Trace::Add(kTraceWarning, kTraceRtpRtcp, -1, "Fec decoder reset, last output frn %u curr %u",
+               static_cast<uint32_t>(frames_.last_output_frame()), info.frame_number);
+    ResetStatus();
+    return kSenderRestarted;
+  }
+  // On a good network all parity comes after its frame was taken, and it isn't lost.
+  if (behind == 0 && !window_.restarting()) window_.update_stat_info(info);
+  return kNoFrameYet;
+}
+
+bool FecDecoder::TakeReadyFrame(int64_t now_ms) {
+  const RecvRingBuf* const frame = frames_.IsAnyFrameReady2Decode(now_ms);
+  if (!frame) return false;
+  window_.OnFrameTaken(frame->first_packet());
+  // The encoder waits for this before it goes on, so it doesn't wait for the video delay as well.
+  if (frame->key_frame() || frame->frame_number() == 0) {
+    pictures_.ReportUpTo(frame->frame_number());
+    pictures_.SetStatus(frame->frame_number(), true);
+    send_good_bad_picture(true);
+  }
+  return true;
+}
+
+void FecDecoder::ResetIfStalled(int64_t now_ms) {
+  const int64_t last_output = frames_.last_output_time();
+  if (last_output == FrameQueue::kNone || now_ms - last_output <= kStallMs) return;
+  std::puts("FEC status not updated for 5000 ms, reset");
+  ResetStatus();
+}
+
+bool FecDecoder::Run() {
+  if (frame_ready_->Wait(kPollMs) != kEventError) ProcessDecode();
+  return true;
+}
+
+bool FecDecoder::ProcessDecode() {
+  FecFrameReceiver* const unpacker = unpacker_;
+  if (!unpacker) return false;
+
+  std::unique_lock hold(lock_);
+  const int64_t now = TickTime::Milliseconds();
+  TakeReadyFrame(now);
+  FrameQueue::Frames released = frames_.Release(video_delay_, now);
+  if (released.empty()) return false;
+  RecvRingBuf& frame = released.front();
+  pictures_.ReportUpTo(frame.frame_number());
+  const VrtcRTPHeader header = HeaderOf(frame);
+  hold.unlock();
+
+  if (const std::span<const uint8_t> bytes = frame.DecodeAFrame(); !bytes.empty()) {
+    // The verdict may come back within the call.
+    last_decoded_frame_ = frame.frame_number();
+    unpacker->OnReceivedPayloadData(uid_, bytes, header, frame.low_stream());
+  }
+  hold.lock();
+  frames_.Recycle(released);
+  return true;
+}
+
+VrtcRTPHeader FecDecoder::HeaderOf(const RecvRingBuf& frame) const {
+  const bool vp8 = stream_payload_type_ == kVp8StreamPayloadType;
+  VrtcRTPHeader header{.header = {.marker_bit = true,
+                                  .payload_type = stream_payload_type_,
+                                  .timestamp = frame.first_packet().timestamp,
+                                  .extension = {.rotation = frame.first_packet().rotation()}},
+                       .frame_type = kVideoFrameDelta,
+                       .video = {.is_first_packet = true, .codec = vp8 ? kRtpVideoVp8 : kRtpVideoH264},
+                       .arrival_time_ms = frame.complete_time()};
+  if (!vp8) header.video.codec_header.h264.frame_number = frame.first_packet().frame_number;
+  return header;
+}
+
+void FecDecoder::OnDecodingResult(bool key_frame, int result) {
+  std::scoped_lock hold(lock_);
+  pictures_.SetStatus(last_decoded_frame_, result == 0);
+  send_good_bad_picture(key_frame);
+}
+
+void FecDecoder::send_intra_request() {
+  std::scoped_lock hold(lock_);
+  bc_manager_->SendBcMessage(BackChannelMessage::Of(kIntraRequestMessage));
+}
+
+void FecDecoder::send_good_bad_picture(bool repeat) {
+  const std::optional<BackChannelMessage> report = pictures_.TakeReport();
+  if (!report || !SendsReports()) return;
+  for (int i = 0; i < (repeat ? kKeyFrameReports : 1); ++i) bc_manager_->SendBcMessage(*report);
+}
+
+void FecDecoder::ReportNetworkStatistics(const RateMeter::Result& rate) {
+  const PacketWindow::Loss loss = window_.Measure(rate.highest_sequence_number);
+  window_.Restart();
+  loss_after_fec_ = SmoothLoss(loss_after_fec_, loss.after_fec);
+  if (SendsReports()) send_network_statistics(rate, loss);
+}
+
+void FecDecoder::send_network_statistics(const RateMeter::Result& rate, const PacketWindow::Loss& loss) {
+  const NetworkReport report{.bandwidth_kbps = static_cast<uint16_t>(
+                                 stream_factor_ * static_cast<uint32_t>(rate.bits_per_second / 1000)),
+                             .loss = loss.before_fec,
+                             .bursts = loss.bursts,
+                             .rate_deviation_percent = rate.rate_deviation_percent,
+                             .delay_trend_ms = rate.delay_trend_ms};
+  bc_manager_->SendBcMessage(
+      BackChannelMessage::Of(kNetworkReportMessage | BackChannelMessage::kFlag, report.Write()));
+}
+
+}  // namespace VoctaRTC
