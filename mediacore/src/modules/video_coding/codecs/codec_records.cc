@@ -1,0 +1,33 @@
+#include "modules/video_coding/codecs/codec_records.h"
+
+namespace VoctaRTC {
+namespace {
+
+struct TypePair {
+  VideoFrameType of_codec;
+  FrameType of_transport;
+  bool both_ways;
+};
+constexpr TypePair kTypes[] = {
+    {kKeyFrame, kVideoFrameKey, true},       {kDeltaFrame, kVideoFrameDelta, true},
+    {kGoldenFrame, kVideoFrameGolden, true}, {kAltRefFrame, kVideoFrameAltRef, true},
+    {kSkipFrame, kFrameEmpty, false},        {kAdditionalFrame, kVideoFrameAdditional, false},
+};
+
+}  // namespace
+
+FrameType ConvertFrameType(VideoFrameType type) {
+  for (const TypePair& pair : kTypes) {
+    if (pair.of_codec == type) return pair.of_transport;
+  }
+  return kVideoFrameDelta;
+}
+
+VideoFrameType ConvertFrameType(FrameType type) {
+  for (const TypePair& pair : kTypes) {
+    if (pair.both_ways && pair.of_transport == type) return pair.of_codec;
+  }
+  return kDeltaFrame;
+}
+
+}  // namespace VoctaRTC

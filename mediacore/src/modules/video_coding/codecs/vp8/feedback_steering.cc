@@ -1,0 +1,145 @@
+#include "modules/video_coding/codecs/vp8/feedback_steering.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "system_wrappers/trace.h"
+
+namespace VoctaRTC::vp8 {
+namespace {
+
+constexpr int kMaxKeyFrameKbps = 128;
+constexpr int kKeyFrameFecLevel = 1;  // as much parity as data
+constexpr double kMainStreamShare = 0.85;
+
+}  // namespace
+
+FeedbackSteering::FeedbackSteering(ReceiverFeedback& receivers, const VideoCodec& codec)
+    : receivers_(receivers),
+      initial_pixels_(codec.width * codec.height),
+      max_frame_rate_(codec.max_framerate),
+      video_kbps_(codec.start_bitrate),
+      target_kbps_(codec.start_bitrate) {
+  receivers_.ClearGoodFrames();
+  Disconnect(true, initial_pixels_);
+}
+
+void FeedbackSteering::Disconnect(bool quick_key_frame, int pixels) {
+  connected_ = false;
+  quick_key_frame_ = quick_key_frame;
+  key_frame_wait_ms_ = pixels >= 1280 * 720 ? 450 : 320;
+  first_key_frame_number_ = -1;
+}
+
+void FeedbackSteering::ApplyFecLevel(int level) {
+  if (level > 0) video_kbps_ = int64_t{send_kbps_} * level / (level + int64_t{1});
+}
+
+std::optional<FeedbackSteering::Decision> FeedbackSteering::Prepare(const EncoderPool& pool,
+                                                                    bool key_frame_requested, int pixels,
+                                                                    int64_t now_ms) {
+  if (pictures_++ == 0) return std::nullopt;
+  const bool intra_request = TakeReports(pixels, now_ms);
+  const bool too_soon = ComesTooSoon(now_ms) && !key_frame_requested && !intra_request;
+  if (too_soon || pool.frame_number() == INT32_MAX) return std::nullopt;
+
+  // A request that comes right after a key frame has crossed it on the way.
+  bool key_frame = key_frame_requested || quick_key_frame_ || (intra_request && !last_sent_was_key_);
+  if (!connected_ && !key_frame) {
+    key_frame = !last_key_frame_ms_ || now_ms - *last_key_frame_ms_ >= key_frame_wait_ms_;
+    if (!key_frame && !Connect(pool.frame_number())) return std::nullopt;
+  }
+  ChooseRates(key_frame);
+  limiter_.update_frame_time(now_ms, frame_rate_);
+
+  // The low stream has every second frame, so the others can't be references.
+  const bool after_key_frame = std::exchange(last_was_asked_as_key_, key_frame);
+  const bool in_low_stream =
+      key_frame || after_key_frame || (pool.frame_number() - pool.keep_frame_number()) % 2 != 0;
+  return Decision{.key_frame = key_frame,
+                  .steering = {.loss_class = loss_class_,
+                               .good_frames = receivers_.good_frames(),
+                               .no_last_update = BcManager::GetDualStreamEnabled() && !in_low_stream,
+                               .target_kbps = target_kbps_,
+                               .frame_rate = frame_rate_}};
+}
+
+// True when a receiver needs a key frame.
+bool FeedbackSteering::TakeReports(int pixels, int64_t now_ms) {
+  const ReceiverFeedback::PictureReports reports = receivers_.TakePictureReports();
+  window_.frames += reports.frames;
+  window_.good_frames += reports.good_frames;
+  round_trip_ms_ = reports.round_trip_ms.value_or(round_trip_ms_);
+
+  const int32_t request = receivers_.TakeIntraRequest(frame_rate_);
+  if (request != kNoIntraRequest) {
+    Trace::Add(kTraceInfo, kTraceVideoCoding, -1, "VP8 Encoder : Intra request is received from remote");
+  }
+  if (request == kIntraRequestByTimeout) Disconnect(true, pixels);
+  TakeBandwidth(reports.delay_spike);
+  UpdateQualityWindow(now_ms);
+  return request != kNoIntraRequest;
+}
+
+void FeedbackSteering::TakeBandwidth(bool delay_spike) {
+  const auto bandwidth = receivers_.TakeBandwidth(initial_pixels_, delay_spike);
+  if (!bandwidth) return;
+  loss_class_ = bandwidth->loss_class;
+  loss_percent_ = bandwidth->loss_percent;
+  fec_level_ = saved_fec_level_ = bandwidth->fec_level;
+  pending_send_kbps_ = send_kbps_ = bandwidth->send_rate;
+  target_kbps_ = video_kbps_ =
+      bandwidth->video_rate * (BcManager::GetDualStreamEnabled() ? kMainStreamShare : 1);
+}
+
+void FeedbackSteering::UpdateQualityWindow(int64_t now_ms) {
+  if (!window_.start_ms) {
+    window_.start_ms = now_ms;
+  } else if (window_.frames >= 10 && now_ms - *window_.start_ms >= 1000) {
+    good_percent_ = int64_t{100} * window_.good_frames / window_.frames;
+    window_ = {.start_ms = now_ms};
+  }
+}
+
+// The frame rate is held only while frames are known to arrive.
+bool FeedbackSteering::ComesTooSoon(int64_t now_ms) {
+  if (good_percent_ == 0) return false;
+  frame_rate_ = std::min<double>(frame_rate_, max_frame_rate_);
+  return limiter_.limit_frames(now_ms, frame_rate_);
+}
+
+bool FeedbackSteering::Connect(int frame_number) {
+  connected_ = receivers_.ConfirmsConnection(first_key_frame_number_, last_key_frame_number_, frame_number);
+  if (connected_) Trace::Add(kTraceInfo, kTraceVideoCoding, -1, "VP8Encoder : Connection Success");
+  return connected_;
+}
+
+void FeedbackSteering::ChooseRates(bool key_frame) {
+  if (key_frame) saved_fec_level_ = fec_level_;
+  fec_level_ = key_frame ? kKeyFrameFecLevel : saved_fec_level_;
+  target_kbps_ = key_frame ? std::min(target_kbps_, kMaxKeyFrameKbps) : video_kbps_;
+  pending_send_kbps_ = key_frame ? 0 : send_kbps_;
+}
+
+void FeedbackSteering::OnCoded(const EncoderCore::Frame* frame, int64_t now_ms) {
+  receivers_.ClearGoodFrames();
+  if (!frame) return;
+  frame_rate_ = frame->adaptation.frame_rate;
+  if (frame->dropped > 0) return;
+
+  const int number = frame->plan.numbers.frame_number;
+  receivers_.UpdateInfoAfterEncodeAFrame(number);
+  last_sent_was_key_ = frame->key;
+  if (!frame->key) return;
+  quick_key_frame_ = false;
+  last_key_frame_ms_ = now_ms;
+  last_key_frame_number_ = number;
+  if (first_key_frame_number_ < 0) first_key_frame_number_ = number;
+}
+
+void FeedbackSteering::PublishSendRate() {
+  if (pending_send_kbps_) BcManager::Instance()->SetTargetSendRate(*pending_send_kbps_);
+  pending_send_kbps_.reset();
+}
+
+}  // namespace VoctaRTC::vp8

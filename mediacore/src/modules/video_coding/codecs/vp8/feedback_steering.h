@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "common_video/video_codec.h"
+#include "modules/video_coding/codecs/receiver_feedback.h"
+#include "modules/video_coding/codecs/vp8/core/encoder_core.h"
+#include "modules/video_coding/codecs/vp8/frame_limiter.h"
+
+namespace VoctaRTC::vp8 {
+
+// Decides from the receivers' reports, for each picture of the feedback mode, whether it is coded, as what,
+// and at which rate and FEC level. A stream begins with a handshake: key frames, and nothing in between,
+// until one is confirmed. Rates are in kbit/s.
+class FeedbackSteering {
+ public:
+  struct Decision {
+    bool key_frame = false;
+    EncoderCore::Steering steering;
+  };
+
+  FeedbackSteering(ReceiverFeedback& receivers, const VideoCodec& codec);
+
+  // Begins the handshake again, for pictures of this size; with `quick_key_frame` without waiting.
+  void Disconnect(bool quick_key_frame, int pixels);
+  // Leaves room for parity in the last known send rate.
+  void ApplyFecLevel(int level);
+
+  // None holds the picture back. The first one always is.
+  std::optional<Decision> Prepare(const EncoderPool& pool, bool key_frame_requested, int pixels,
+                                  int64_t now_ms);
+  // When the main stream has coded it; `frame` is null after a failure.
+  void OnCoded(const EncoderCore::Frame* frame, int64_t now_ms);
+  // After either: tells the transport the send rate, if there is news.
+  void PublishSendRate();
+
+  // Whether any picture but the first was offered.
+  bool started() const { return pictures_ > 1; }
+  bool connected() const { return connected_; }
+  int fec_level() const { return fec_level_; }
+  int loss_percent() const { return loss_percent_; }
+  int round_trip_ms() const { return round_trip_ms_; }
+
+ private:
+  // The share of good frames in the reports, measured about once a second.
+  struct QualityWindow {
+    int frames = 0;
+    int good_frames = 0;
+    std::optional<int64_t> start_ms;
+  };
+
+  bool TakeReports(int pixels, int64_t now_ms);
+  void TakeBandwidth(bool delay_spike);
+  void UpdateQualityWindow(int64_t now_ms);
+  bool ComesTooSoon(int64_t now_ms);
+  bool Connect(int frame_number);
+  void ChooseRates(bool key_frame);
+
+  ReceiverFeedback& receivers_;
+  const int initial_pixels_;
+  const int max_frame_rate_;
+  int64_t pictures_ = 0;
+
+  bool connected_ = false;
+  bool quick_key_frame_ = true;
+  int key_frame_wait_ms_ = 0;
+  std::optional<int64_t> last_key_frame_ms_;
+  int first_key_frame_number_ = -1;
+  int last_key_frame_number_ = 0;
+  bool last_sent_was_key_ = false;
+  bool last_was_asked_as_key_ = false;
+
+  double frame_rate_ = 12;
+  FrameLimiter limiter_;
+  QualityWindow window_;
+  int good_percent_ = 0;
+
+  int video_kbps_;   // of delta frames
+  int target_kbps_;  // of the current frame
+  int send_kbps_ = 128;
+  std::optional<int> pending_send_kbps_;
+  int fec_level_ = 0;
+  int saved_fec_level_ = 0;  // of delta frames
+  int loss_class_ = 0;
+  int loss_percent_ = 0;
+  int round_trip_ms_ = 0;
+};
+
+}  // namespace VoctaRTC::vp8

@@ -1,0 +1,227 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "modules/video_coding/codecs/vp8/frame_limiter.h"
+#include "modules/video_coding/codecs/vp8/size_ladder.h"
+#include "modules/video_coding/codecs/vp8/testing/streams.h"
+#include "testing/pictures/patterns.h"
+
+namespace VoctaRTC::vp8_testing {
+namespace {
+
+struct MockListener : VideoQualityListener {
+  MOCK_METHOD(void, onLocalVideoQualityStat, (int32_t), (override));
+  MOCK_METHOD(int32_t, onRequestVideoFrameResize, (int32_t, int32_t), (override));
+  MOCK_METHOD(void, onReportVideoFile, (), (override));
+  MOCK_METHOD(void, onDecoderStat, (uint32_t, bool, uint32_t, int32_t), (override));
+};
+
+class Vp8EncoderTest : public testing::Test {
+ protected:
+  ~Vp8EncoderTest() override { BcManager::SetCodingScheme(kSingleStreamCoding); }
+
+  // The next picture, which the receiver confirms.
+  static std::vector<Frame> Confirmed(Sender& sender, bool key_frame = false) {
+    std::vector<Frame> frames = sender.Next(key_frame);
+    if (!frames.empty()) ReportPicture(sender.manager, frames[0].number, true);
+    return frames;
+  }
+  static Frame Connect(Sender& sender) {
+    sender.Next();
+    return Confirmed(sender).at(0);
+  }
+  // 'K' for a key frame, 'd' for another, '.' for none.
+  static std::string Unconfirmed(Sender& sender, int pictures) {
+    std::string kinds;
+    for (int i = 0; i < pictures; ++i) {
+      const std::vector<Frame> frames = sender.Next();
+      kinds += frames.empty() ? '.' : frames[0].key ? 'K' : 'd';
+    }
+    return kinds;
+  }
+
+  ScopedFakeClock clock_;
+  testing::NiceMock<MockListener> listener_;
+  Sender sender_{CodecSettings(160, 96, 400)};
+  Receiver receiver_{VP8Decoder::Create()};
+};
+
+TEST_F(Vp8EncoderTest, SendsOnlyKeyFramesUntilOneIsConfirmed) {
+  EXPECT_TRUE(sender_.Next().empty());
+  EXPECT_EQ(sender_.result, kCodecFrameHeldBack);
+  EXPECT_EQ(Unconfirmed(sender_, 12), "K....K....K.");
+  EXPECT_EQ(sender_.result, kCodecError);
+  EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 1);
+
+  ReportPicture(sender_.manager, 2, true);
+  EXPECT_EQ(Unconfirmed(sender_, 7), "ddddddd");
+
+  EncoderStats stats = {.failed_encodes = 99};
+  ASSERT_EQ(sender_.encoder->GetEncoderStatistics(&stats), kCodecOk);
+  EXPECT_EQ(stats.input_frames, 20);
+  EXPECT_EQ(stats.encoded_frames, 10);
+  EXPECT_EQ(stats.skipped_frames, 10);
+  EXPECT_EQ(stats.max_frame_interval_ms, 5 * kIntervalMs);
+  EXPECT_EQ(stats.failed_encodes, 99);
+}
+
+TEST_F(Vp8EncoderTest, IntraRequestsGiveAKeyFrameAndSilenceANewHandshake) {
+  Connect(sender_);
+  EXPECT_EQ(Unconfirmed(sender_, 2), "dd");
+  sender_.manager.SetIntraRequestSend(kIntraRequestByReceiver);
+  EXPECT_EQ(Unconfirmed(sender_, 1), "K");
+  sender_.manager.SetIntraRequestSend(kIntraRequestByReceiver);
+  EXPECT_EQ(Unconfirmed(sender_, 2), "dd");
+  sender_.manager.SetIntraRequestSend(kIntraRequestByTimeout);
+  EXPECT_EQ(Unconfirmed(sender_, 3), "K..");
+  EXPECT_TRUE(sender_.Next(true).at(0).key);
+}
+
+TEST_F(Vp8EncoderTest, AutomaticKeyFramesDecodeAlone) {
+  VideoCodec codec = CodecSettings(160, 96, 400);
+  codec.vp8.key_frame_interval = 10;
+  Sender sender(codec);
+  Connect(sender);
+  for (int i = 1; i < 25; ++i) {
+    const Frame frame = Confirmed(sender).at(0);
+    EXPECT_EQ(frame.key, i % 10 == 0);
+    EXPECT_EQ(receiver_.Decode(frame).has_value(), i >= 10) << i;
+  }
+}
+
+TEST_F(Vp8EncoderTest, BothStreamsDecodeAlone) {
+  Connect(sender_);
+  Confirmed(sender_);
+  // The low stream begins late, with a key frame of its own.
+  BcManager::SetCodingScheme(kDualStreamCoding);
+  Receiver low(VP8Decoder::Create());
+  int main_frames = 0;
+  int low_frames = 0;
+  for (int i = 0; i < 200; ++i) {
+    for (const Frame& frame : Confirmed(sender_, i == 20)) {
+      if (frame.stream == kMainStream && i < 20) continue;
+      const auto picture = (frame.stream == kLowStream ? low : receiver_).Decode(frame);
+      ASSERT_TRUE(picture) << i << " of stream " << frame.stream;
+      EXPECT_EQ(picture->width, frame.stream == kLowStream ? 80 : 160);
+      EXPECT_GT(pictures::Psnr(pictures::MovingBox(160, 96, i + 3), *picture), 25) << i;
+      ++(frame.stream == kLowStream ? low_frames : main_frames);
+      if (frame.stream == kLowStream) EXPECT_NE(sender_.last_type, kAdditionalFrame);
+    }
+  }
+  EXPECT_GT(main_frames, 170);
+  EXPECT_NEAR(low_frames, 100, 6);
+}
+
+TEST_F(Vp8EncoderTest, TurnedCameraGoesOnFromAKeyFrameWithTheNextNumber) {
+  BcManager::SetCodingScheme(kDualStreamCoding);
+  Connect(sender_);
+  const uint32_t number = Confirmed(sender_).at(0).number;
+  std::swap(sender_.width, sender_.height);
+  const std::vector<Frame> frames = Confirmed(sender_);
+  ASSERT_EQ(frames.size(), 2);
+  EXPECT_EQ(frames[0].number, number + 1);
+  EXPECT_EQ(receiver_.Decode(frames[1]).value().height, 80);
+  EXPECT_EQ(receiver_.Decode(frames[0]).value().height, 160);
+  EXPECT_TRUE(receiver_.Decode(Confirmed(sender_).at(0)));
+}
+
+TEST_F(Vp8EncoderTest, StarvedStreamAsksForASmallerPicture) {
+  Sender sender(CodecSettings(640, 360, 50));
+  sender.encoder->SetListener(&listener_);
+  Connect(sender);
+  int width = 0;
+  ON_CALL(listener_, onRequestVideoFrameResize)
+      .WillByDefault(testing::DoAll(testing::SaveArg<0>(&width), testing::Return(0)));
+  for (int i = 0; i < 12 && width == 0; ++i) sender.Encode(pictures::Noise(640, 360, i));
+  EXPECT_THAT(width, testing::AnyOf(452, 320, 226));
+}
+
+TEST_F(Vp8EncoderTest, NetworkReportSetsRateAndParity) {
+  sender_.encoder->SetListener(&listener_);
+  Connect(sender_);
+  ASSERT_EQ(sender_.encoder->SetSendFecLevel(2), kCodecOk);
+  ReportNetwork(sender_.manager, 300, 0.2);
+  Confirmed(sender_);
+  EXPECT_CALL(listener_, onLocalVideoQualityStat(sender_.manager.GetTargetSendRate()));
+  Confirmed(sender_);
+  EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 2);
+  EXPECT_EQ(sender_.manager.frame_number_enc(), 2);
+  sender_.encoder->SetSendFecLevel(0);
+}
+
+TEST_F(Vp8EncoderTest, FollowsAChangeOfTheTransportMode) {
+  Connect(sender_);
+  PlainMode plain;
+  EXPECT_TRUE(receiver_.Decode(sender_.Next().at(0)));
+  EXPECT_TRUE(receiver_.Decode(sender_.Next().at(0)));
+}
+
+TEST_F(Vp8EncoderTest, VideoFileStandsInForTheCameraAndLoops) {
+  PlainMode plain;
+  const auto folder = std::filesystem::path(testing::TempDir()) / ("clips.9x9." + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  const auto play = [&](const char* name, size_t bytes_missing) {
+    std::ofstream file(folder / name);
+    for (const int number : {700, 701}) {
+      const Bytes bytes = pictures::MovingBox(176, 96, number).bytes;
+      file << std::string(bytes.begin(), bytes.end() - bytes_missing);
+    }
+    file.close();
+    sender_.encoder->StartVideoFile((folder / name).c_str());
+  };
+  sender_.encoder->SetListener(&listener_);
+  EXPECT_CALL(listener_, onReportVideoFile());
+  play("box_176x96.yuv", 0);
+  for (const int number : {700, 701, 700}) {
+    EXPECT_EQ(pictures::ReadNumber(receiver_.Decode(sender_.Next().at(0)).value()), number);
+  }
+  sender_.encoder->StopVideoFile();
+
+  for (const auto& [name, bytes_missing] : {std::pair("narrow_88x192.yuv", 0), {"short_176x96.yuv", 20000}}) {
+    play(name, bytes_missing);
+    EXPECT_TRUE(sender_.Next().empty()) << name;
+    EXPECT_EQ(sender_.result, kCodecError);
+    EXPECT_EQ(sender_.Next().size(), 1) << name;
+  }
+  std::filesystem::remove_all(folder);
+}
+
+TEST(Vp8SettingsTest, BadOnesAreRefused) {
+  const std::function<void(VideoCodec&)> faults[] = {
+      [](VideoCodec& codec) { codec.max_framerate = 0; }, [](VideoCodec& codec) { codec.width = 0; },
+      [](VideoCodec& codec) { codec.max_bitrate = 100; }, [](VideoCodec& codec) { codec.vp8.resilience = 2; },
+      [](VideoCodec& codec) { codec.vp8.temporal_layers = 5; }};
+  for (const auto& fault : faults) {
+    VideoCodec codec = CodecSettings(160, 96, 400);
+    fault(codec);
+    const auto encoder = VP8Encoder::Create();
+    EXPECT_EQ(encoder->InitEncode(&codec, 1, 0), kCodecParameterError);
+    EXPECT_EQ(encoder->SetMaxVideoBitrate(300, 0), kCodecUninitialized);
+  }
+}
+
+TEST(SizeLadderTest, StepsStayOnRungsThatExist) {
+  const vp8::SizeLadder ladder(CodecSettings(640, 360, 0));
+  EXPECT_THAT(ladder.Step(640, -1).value(), testing::FieldsAre(452, 254));
+  EXPECT_THAT(ladder.Step(452, -1).value(), testing::FieldsAre(320, 180));
+  EXPECT_THAT(ladder.Step(320, -3).value(), testing::FieldsAre(226, 128));
+  EXPECT_THAT(ladder.Step(452, 3).value(), testing::FieldsAre(640, 360));
+  EXPECT_FALSE(ladder.Step(500, 1));
+  EXPECT_FALSE(vp8::SizeLadder(CodecSettings(640, 480, 0)).Step(640, -1));
+}
+
+TEST(FrameLimiterTest, ThinsACameraToTheFrameRate) {
+  vp8::FrameLimiter limiter;
+  int coded = 0;
+  for (int64_t now_ms = 0; now_ms < 20000; now_ms += 33) {
+    if (limiter.limit_frames(now_ms, 12)) continue;
+    limiter.update_frame_time(now_ms, 12);
+    ++coded;
+  }
+  EXPECT_NEAR(coded, 240, 12);
+}
+
+}  // namespace
+}  // namespace VoctaRTC::vp8_testing

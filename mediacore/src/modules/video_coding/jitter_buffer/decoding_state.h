@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+
+#include "modules/video_coding/jitter_buffer/frame_buffer.h"
+
+namespace VoctaRTC {
+
+// What was last handed to the decoder, and whether a frame continues it.
+class VCMDecodingState {
+ public:
+  void Reset() { *this = {}; }
+  void SetState(const VCMFrameBuffer& frame);
+  void SetSeqNum(uint16_t sequence_number) { sequence_number_ = sequence_number; }
+
+  bool IsOldFrame(const VCMFrameBuffer& frame) const { return IsOld(frame.TimeStamp()); }
+  bool IsOldPacket(const VCMPacket& packet) const { return IsOld(packet.timestamp); }
+  bool ContinuousFrame(const VCMFrameBuffer& frame) const;
+
+  // A late packet of the last frame leaves no gap before the next one.
+  void UpdateOldPacket(const VCMPacket& packet);
+  // Steps over a frame of padding, if it comes next; true when the frame is of no further use.
+  bool UpdateEmptyFrame(const VCMFrameBuffer& frame);
+
+  uint32_t time_stamp() const { return timestamp_; }
+  uint16_t sequence_num() const { return sequence_number_; }
+  // Nothing was decoded yet: only a key frame continues.
+  bool in_initial_state() const { return initial_; }
+  // No frame of any temporal layer is missing.
+  bool full_sync() const { return full_sync_; }
+
+ private:
+  bool IsOld(uint32_t timestamp) const;
+  bool StaysInSync(const VCMSessionInfo& frame) const;
+  bool ContinuesBaseLayer(const VCMSessionInfo& frame) const;
+  bool HasPictureIds(const VCMSessionInfo& frame) const;
+  bool PictureIdFollows(const VCMSessionInfo& frame) const;
+  bool SequenceNumberFollows(const VCMSessionInfo& frame) const;
+
+  bool initial_ = true;
+  bool full_sync_ = true;
+  uint16_t sequence_number_ = 0;
+  uint32_t timestamp_ = 0;
+  uint32_t key_frame_timestamp_ = 0;
+  // -1: none.
+  int32_t picture_id_ = -1;
+  int32_t temporal_id_ = -1;
+  int32_t tl0_pic_id_ = -1;
+};
+
+}  // namespace VoctaRTC
