@@ -7,7 +7,8 @@ namespace vocta::media {
 // What the media engine counts and measures of itself, for quality reports. Totals grow from the start of the
 // process; the others are the latest values.
 struct ChatEngineEventData {
-  int32_t reserved[13] = {};
+  int32_t incidents[2] = {};  // totals that reports pass on; this platform's devices count none
+  int32_t reserved[11] = {};
   int32_t processingBalance = 0;  // far-end blocks analysed against near-end blocks processed, plus 200
   int32_t echoDelayMs = 0;
   int32_t echoMetrics[4] = {};  // the echo canceller's first, fifth, sixth and fourth

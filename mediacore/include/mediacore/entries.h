@@ -4,8 +4,10 @@
 #include "mediacore/i_trace_service.h"
 
 namespace vocta::media {
+class ExternalRenderFactory;
 class IAudioFrameObserver;
-}
+class IVideoFrameObserver;
+}  // namespace vocta::media
 namespace VoctaRTC {
 class ICMFileObserver;
 }
@@ -30,6 +32,16 @@ vocta::media::ITraceService* createTraceService();
 
 // Lets the application hear the sound of every call, or null. It must outlive the engines.
 int registerAudioFrameObserver(vocta::media::IAudioFrameObserver* observer);
+// The same for the pictures, and for drawing them. mediacore/video_source.h has two more.
+int registerVideoFrameObserver(vocta::media::IVideoFrameObserver* observer);
+int registerVideoRenderFactory(vocta::media::ExternalRenderFactory* factory);
+
+// A view is announced on the application's thread, which keeps it alive, and bound later in the same order;
+// null unbinds. The canvas isn't used.
+void userManagerPendingView(void* canvas, void* view, unsigned uid);
+void userManagerBindUserView(unsigned uid, void* view, int renderMode, void* canvas);
+// Lets go of the local view too. Does nothing while a video engine exists.
+void userManagerClearUserViews(void* canvas);
 }
 
 // Hands the encoded voice to the application (see voice_engine/application_hooks.h), or null.

@@ -5,7 +5,7 @@
 namespace vocta::media {
 
 // Hears the video engine while nobody else does: packets are dropped.
-class DummyVideoListener final : public IVideoListener {
+class DummyVideoListener : public IVideoListener {
  public:
   int sendVideoPacket(const PacketInfo&) override { return 0; }
   int sendVideoRtcpPacket(uint32_t, const void*, uint16_t, bool) override { return 0; }

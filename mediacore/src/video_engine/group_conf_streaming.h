@@ -1,5 +1,9 @@
 #pragma once
 
+#include <memory>
+
+#include "mediacore/i_chat_engine.h"
+
 namespace vocta::media {
 
 // Chooses, in calls with many participants, whose picture is received large. The media engine tells it how
@@ -13,5 +17,8 @@ class GroupConfStreaming {
   virtual void engineStarted() = 0;
   virtual void willTerminate() = 0;
 };
+
+// The chat engine's video engine must be a VideoEngine, and stay until `willTerminate`.
+std::unique_ptr<GroupConfStreaming> createGroupConfStreaming(IChatEngine& chatEngine);
 
 }  // namespace vocta::media

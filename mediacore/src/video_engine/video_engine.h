@@ -1,15 +1,17 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "mediacore/i_chat_engine.h"
 
-namespace vocta::media {
+namespace VoctaRTC {
+class I420VideoFrame;
+class VoEVideoSync;
+}  // namespace VoctaRTC
 
-// How this device reaches the network, as the application reported it. 3 is a slow network.
-inline std::atomic<int32_t> gLocalNetworkType = 2;
+namespace vocta::media {
 
 // The video engine as the media engine's settings reach it. Results are those of IVideoEngine.
 class VideoEngine : public IVideoEngine {
@@ -21,13 +23,12 @@ class VideoEngine : public IVideoEngine {
 
   // The camera, or another source of pictures.
   virtual int EnableLocalVideoCapture(bool enable) = 0;
-  virtual int numberOfCaptureDevices() = 0;
-  virtual int getCaptureDevice(uint32_t index, char* name, uint32_t nameLength, char* id,
-                               uint32_t idLength) = 0;
   virtual const char* getCaptureDeviceId() = 0;
-  virtual int setCaptureDevice(int index) = 0;
-  virtual int setCaptureDevice(const char* id) = 0;
+  // Whether pictures are cut to the shape that is sent. On at first.
+  virtual void EnableCropping(bool enable) = 0;
   virtual int setCaptureRotation(int degrees) = 0;
+  // Cameras have no parameters here: both do nothing.
+  virtual int setCameraParameter(const std::string& name, const std::string& value) = 0;
   virtual int getCameraParameter(const std::string& name, std::string& value) = 0;
   virtual int StartVideoFile(const char* file) = 0;
   virtual int StopVideoFile() = 0;
@@ -39,7 +40,8 @@ class VideoEngine : public IVideoEngine {
 
   // What is sent.
   virtual void enableLocalVideoSend(bool enable) = 0;
-  virtual int setCodecRates(uint32_t bitrate, uint32_t frameRate) = 0;
+  // A picture that the platform holds; only H.264 takes it.
+  virtual int DeliverTexture(VoctaRTC::I420VideoFrame& frame) = 0;
   virtual int adjustCodecFrameRates(int frameRate) = 0;
   virtual int EnableLowBitRateStream(bool enable) = 0;
   virtual int EnableAutoVideoResize(bool enable) = 0;
@@ -50,7 +52,9 @@ class VideoEngine : public IVideoEngine {
   // What is received and shown. User 0 is the local one.
   virtual int enableLocalVideoRender(bool enable) = 0;
   virtual int EnableLocalViewMirror(bool enable) = 0;
-  virtual int stopRemoteRender() = 0;
+  virtual bool isLocalRendering() = 0;
+  // The first leaves the user's video decoded, the second ends it.
+  virtual int stopRemoteRenderWithUid(uint32_t uid) = 0;
   virtual int stopRemoteVideo(uint32_t uid) = 0;
   virtual void EnableRemoteVideo(uint32_t uid, bool enable) = 0;
   virtual void SetUserStream(uint32_t uid, int type) = 0;
@@ -63,7 +67,15 @@ class VideoEngine : public IVideoEngine {
   virtual int setDefaultLiveVideoDelay(int delayMs) = 0;
 
   virtual int SetVideoQosInterval(int seconds) = 0;
+  virtual void EnableManyParties(bool enable) = 0;
+  // A line about one user; and one for each of at most 60 users, followed by the send settings. Each text is
+  // good until the same operation is called again. Reading restarts the count of rendered pictures.
   virtual const char* getUserParams(uint32_t uid) = 0;
+  virtual const char* getUserParams() = 0;
 };
+
+// Both may be null, and must outlive the engine. The participants and the back channel belong to the process:
+// it can have one video engine at a time.
+std::unique_ptr<VideoEngine> createVideoEngine(IChatEngineObserver* observer, VoctaRTC::VoEVideoSync* sync);
 
 }  // namespace vocta::media

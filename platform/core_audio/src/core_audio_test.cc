@@ -51,7 +51,10 @@ struct Tone {
   static OSStatus read(AudioConverterRef, UInt32* packets, AudioBufferList* data,
                        AudioStreamPacketDescription**, void* client) {
     Tone& tone = *static_cast<Tone*>(client);
-    if (tone.position >= tone.limit) return *packets = 0, 1;
+    if (tone.position >= tone.limit) {
+      *packets = 0;
+      return 1;
+    }
     *packets = std::min<UInt32>(*packets, 77);
     tone.samples.clear();
     for (UInt32 i = 0; i < *packets; ++i, ++tone.position) {
@@ -143,6 +146,24 @@ struct Echo {
     return 0;
   }
 };
+
+TEST(AudioHardwareTest, AListenerMayWaitForAThreadThatAddsAndRemovesAnother) {
+  static constexpr AudioObjectPropertyAddress kDevices = {kAudioHardwarePropertyDevices,
+                                                          kAudioObjectPropertyScopeGlobal, 0};
+  static AudioObjectPropertyListenerProc listener;
+  listener = [](AudioObjectID system, UInt32, const AudioObjectPropertyAddress*, void* runs) {
+    std::async(std::launch::async, [system] {
+      AudioObjectAddPropertyListener(system, &kDevices, listener, nullptr);
+      AudioObjectRemovePropertyListener(system, &kDevices, listener, nullptr);
+    }).wait();
+    ++*static_cast<int*>(runs);
+    return AudioObjectRemovePropertyListener(system, &kDevices, listener, runs);
+  };
+  int runs = 0;
+  AudioObjectAddPropertyListener(kAudioObjectSystemObject, &kDevices, listener, &runs);
+  simulated_audio::unplug(simulated_audio::plugIn({.isDrivenByHand = true}));
+  EXPECT_EQ(runs, 1);
+}
 
 TEST(AudioHardwareTest, MovesSoundInRealTimeUntilItsProcedureEnds) {
   std::atomic<int> silent = 0, loud = 0;

@@ -1,8 +1,12 @@
 #include "device_io.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <functional>
 #include <utility>
+
+#include "platform/host.h"
 
 namespace simulated_audio {
 namespace {
@@ -48,9 +52,16 @@ DeviceIo::DeviceIo(AudioDeviceID id, Device device)
     : m_id(id),
       m_device(std::move(device)),
       m_format{m_device.sampleRate, m_device.inputChannels, m_device.outputChannels},
-      m_thread(VoctaRTC::ThreadWrapper::CreateThread([this] { return waitAndRunCycle(); },
-                                                     VoctaRTC::kRealtimePriority, "audio_hardware")) {
-  m_thread->Start();
+      m_thread([this] { run(); }) {}
+
+void DeviceIo::run() {
+  if (m_device.isDrivenByHand) return;
+  host::nameThread("audio_hardware");
+  // Hardware doesn't wait for other work. Without the privilege the thread keeps its priority.
+  const sched_param scheduling{sched_get_priority_max(SCHED_RR) - 1};
+  pthread_setschedparam(pthread_self(), SCHED_RR, &scheduling);
+  while (waitAndRunCycle()) {
+  }
 }
 
 void DeviceIo::end() {
@@ -59,7 +70,7 @@ void DeviceIo::end() {
     m_isUnplugged = true;
     m_changed.notify_all();
   }
-  m_thread->Stop();
+  m_thread.join();
 }
 
 AudioDeviceIOProcID DeviceIo::add(AudioDeviceIOProc proc, void* client) {
@@ -70,6 +81,7 @@ AudioDeviceIOProcID DeviceIo::add(AudioDeviceIOProc proc, void* client) {
 
 void DeviceIo::start(AudioDeviceIOProcID proc) {
   std::lock_guard hold(m_lock);
+  if (startedProcs().empty()) m_nextCycle = Clock::now();
   proc->isStarted = true;
   m_changed.notify_all();
 }
@@ -106,15 +118,12 @@ void DeviceIo::setFormat(const Format& format) {
 
 bool DeviceIo::waitAndRunCycle() {
   std::unique_lock hold(m_lock);
-  if (startedProcs().empty()) {
-    m_changed.wait(hold, [this] { return !startedProcs().empty() || m_isUnplugged; });
-    m_nextCycle = Clock::now();
-  }
+  m_changed.wait(hold, [this] { return !startedProcs().empty() || m_isUnplugged; });
   // A late cycle doesn't delay the next ones: like a crystal, the device keeps its rate.
-  m_nextCycle += length(m_format);
-  if (m_changed.wait_until(hold, m_nextCycle, [this] { return m_isUnplugged; })) return false;
+  const Clock::time_point due = m_nextCycle += length(m_format);
+  if (m_changed.wait_until(hold, due, [this] { return m_isUnplugged; })) return false;
   hold.unlock();
-  runCycle(m_nextCycle);
+  runCycle(due);
   return true;
 }
 

@@ -4,10 +4,10 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "platform/simulated_audio.h"
-#include "system_wrappers/thread_wrapper.h"
 
 struct AudioDeviceIOProcObject {
   AudioDeviceIOProc proc;
@@ -36,12 +36,14 @@ class DeviceIo {
   void stop(AudioDeviceIOProcID proc);
   void remove(AudioDeviceIOProcID proc);
 
+  void runCycle(std::chrono::steady_clock::time_point now);
+
   Format format();
   void setFormat(const Format& format);
 
  private:
+  void run();
   bool waitAndRunCycle();
-  void runCycle(std::chrono::steady_clock::time_point now);
   std::vector<AudioDeviceIOProcID> startedProcs() const;
 
   const AudioDeviceID m_id;
@@ -57,7 +59,7 @@ class DeviceIo {
   bool m_isUnplugged = false;
   std::chrono::steady_clock::time_point m_nextCycle;
 
-  const std::unique_ptr<VoctaRTC::ThreadWrapper> m_thread;
+  std::thread m_thread;
 };
 
 }  // namespace simulated_audio

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <cstddef>
 #include <cstring>
 #include <map>
@@ -51,13 +52,20 @@ struct Listener {
   bool operator==(const Listener&) const = default;
 };
 
+struct Registration {
+  explicit Registration(const Listener& listener) : listener(listener) {}
+
+  const Listener listener;
+  std::atomic<bool> isRemoved = false;
+  std::recursive_mutex running;  // a listener may remove itself
+};
+using Registrations = std::vector<std::shared_ptr<Registration>>;
+
 struct Hardware {
   std::recursive_mutex lock;
   std::map<AudioObjectID, Object> objects = {{kAudioObjectSystemObject, {{{kDevices, {}}}, nullptr}}};
   AudioObjectID lastId = kAudioObjectSystemObject;
-
-  std::recursive_mutex notifying;
-  std::vector<Listener> listeners;
+  Registrations registrations;
 };
 
 // Never destroyed: devices may run until the process ends.
@@ -107,13 +115,18 @@ void setProperty(AudioObjectID id, const Address& address, Bytes value) {
   if (object != hardware().objects.end()) object->second.properties[address] = std::move(value);
 }
 
+Registrations registrations() {
+  std::lock_guard hold(hardware().lock);
+  return hardware().registrations;
+}
+
+// No lock spans two listeners: one may wait for a thread that adds or removes another.
 void notify(AudioObjectID object, const Address& address) {
-  std::lock_guard hold(hardware().notifying);
-  const std::vector<Listener> listeners = hardware().listeners;
-  for (const Listener& listener : listeners) {
-    if (listener.object == object && listener.address == address) {
-      listener.proc(object, 1, &address, listener.client);
-    }
+  for (const auto& registration : registrations()) {
+    const Listener& listener = registration->listener;
+    if (listener.object != object || listener.address != address) continue;
+    std::lock_guard hold(registration->running);
+    if (!registration->isRemoved) listener.proc(object, 1, &address, listener.client);
   }
 }
 
@@ -250,15 +263,21 @@ OSStatus AudioObjectSetPropertyData(AudioObjectID object, const AudioObjectPrope
 
 OSStatus AudioObjectAddPropertyListener(AudioObjectID object, const AudioObjectPropertyAddress* address,
                                         AudioObjectPropertyListenerProc listener, void* client) {
-  std::lock_guard hold(hardware().notifying);
-  hardware().listeners.push_back({object, *address, listener, client});
+  std::lock_guard hold(hardware().lock);
+  hardware().registrations.push_back(
+      std::make_shared<Registration>(Listener{object, *address, listener, client}));
   return kAudioHardwareNoError;
 }
 
 OSStatus AudioObjectRemovePropertyListener(AudioObjectID object, const AudioObjectPropertyAddress* address,
                                            AudioObjectPropertyListenerProc listener, void* client) {
-  std::lock_guard hold(hardware().notifying);
-  std::erase(hardware().listeners, Listener{object, *address, listener, client});
+  for (const auto& registration : registrations()) {
+    if (registration->listener != Listener{object, *address, listener, client}) continue;
+    registration->isRemoved = true;
+    std::lock_guard afterItsRun(registration->running);
+    std::lock_guard hold(hardware().lock);
+    std::erase(hardware().registrations, registration);
+  }
   return kAudioHardwareNoError;
 }
 
@@ -328,6 +347,10 @@ void change(AudioObjectID object, const AudioObjectPropertyAddress& address,
 void remove(AudioObjectID object, const AudioObjectPropertyAddress& address) {
   std::lock_guard hold(hardware().lock);
   hardware().objects[object].properties.erase(address);
+}
+
+void runCycle(AudioDeviceID device) {
+  if (const std::shared_ptr<DeviceIo> io = ioOf(device)) io->runCycle(std::chrono::steady_clock::now());
 }
 
 void changeFormat(AudioDeviceID device, double sampleRate, uint32_t inputChannels, uint32_t outputChannels) {

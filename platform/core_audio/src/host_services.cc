@@ -1,9 +1,8 @@
-// The small calls beside the audio hardware: time, semaphores, keys, the machine's model.
-#include <CoreGraphics/CoreGraphics.h>
+// The small calls beside the audio hardware: time, semaphores, the machine's model.
+#include <CoreAudio/CoreAudio.h>
 #include <mach/mach.h>
 #include <sys/sysctl.h>
 
-#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <condition_variable>
@@ -11,17 +10,8 @@
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <utility>
 
-#include "platform/simulated_audio.h"
-
-namespace {
-
-std::mutex modelLock;
-std::string model;
-std::atomic<bool> keys[128];
-
-}  // namespace
+#include "platform/host.h"
 
 struct mach_semaphore {
   std::mutex lock;
@@ -63,10 +53,8 @@ UInt64 AudioGetCurrentHostTime() {
 
 UInt64 AudioConvertHostTimeToNanos(UInt64 host_time) { return host_time; }
 
-bool CGEventSourceKeyState(CGEventSourceStateID, CGKeyCode key) { return key < std::size(keys) && keys[key]; }
-
 int sysctlbyname(const char* name, void* value, size_t* size, void*, size_t) {
-  std::lock_guard hold(modelLock);
+  const std::string model = host::hardwareModel();
   if (std::string_view(name) != "hw.model" || *size <= model.size()) {
     errno = ENOMEM;
     return -1;
@@ -75,16 +63,3 @@ int sysctlbyname(const char* name, void* value, size_t* size, void*, size_t) {
   std::memcpy(value, model.c_str(), *size);
   return 0;
 }
-
-namespace simulated_audio {
-
-void setModel(std::string text) {
-  std::lock_guard hold(modelLock);
-  model = std::move(text);
-}
-
-void pressKey(uint16_t key, bool isDown) {
-  if (key < std::size(keys)) keys[key] = isDown;
-}
-
-}  // namespace simulated_audio

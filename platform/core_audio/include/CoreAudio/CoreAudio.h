@@ -2,14 +2,9 @@
 // platform/simulated_audio.h.
 #pragma once
 
-#include <cstdint>
+#include <MacTypes.h>
 
-using OSStatus = int32_t;
-using UInt32 = uint32_t;
-using UInt64 = uint64_t;
-using Float32 = float;
-using Float64 = double;
-using Boolean = unsigned char;
+#include <cstdint>
 
 enum : OSStatus {
   kAudioHardwareNoError = 0,
@@ -85,6 +80,7 @@ enum : UInt32 {
   kAudioDevicePropertyStreamConfiguration,  // AudioBufferList
   kAudioDevicePropertyStreamFormat,         // AudioStreamBasicDescription
   kAudioDevicePropertyBufferSize,           // UInt32, in bytes
+  kAudioDeviceProcessorOverload,            // has no value: only listeners hear of it
   kAudioDevicePropertyBufferSizeRange,      // AudioValueRange, in bytes
   kAudioDevicePropertyLatency,              // UInt32, in frames
   kAudioDevicePropertyDataSource,           // UInt32
@@ -117,7 +113,7 @@ OSStatus AudioObjectSetPropertyData(AudioObjectID object, const AudioObjectPrope
                                     const void* data);
 OSStatus AudioObjectAddPropertyListener(AudioObjectID object, const AudioObjectPropertyAddress* address,
                                         AudioObjectPropertyListenerProc listener, void* client);
-// Waits for a notification that is under way.
+// Waits while this listener runs on another thread, and for no other.
 OSStatus AudioObjectRemovePropertyListener(AudioObjectID object, const AudioObjectPropertyAddress* address,
                                            AudioObjectPropertyListenerProc listener, void* client);
 OSStatus AudioHardwareUnload();

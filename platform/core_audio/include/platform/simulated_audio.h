@@ -23,6 +23,7 @@ struct Device {
   uint32_t inputChannels = 0;
   uint32_t outputChannels = 0;
   uint32_t latencyFrames = 0;
+  bool isDrivenByHand = false;  // moves sound only in `runCycle`
   Microphone microphone;
   Loudspeaker loudspeaker;
 };
@@ -31,6 +32,9 @@ struct Device {
 AudioDeviceID plugIn(Device device);
 // Another device becomes the default one.
 void unplug(AudioDeviceID device);
+
+// Moves one buffer of a device that is driven by hand, on the caller's thread.
+void runCycle(AudioDeviceID device);
 
 // Changes a property from the hardware's side, or adds it, and notifies the listeners before it returns.
 void change(AudioObjectID object, const AudioObjectPropertyAddress& address,
@@ -41,8 +45,5 @@ void change(AudioObjectID object, const AudioObjectPropertyAddress& address, con
 }
 void remove(AudioObjectID object, const AudioObjectPropertyAddress& address);
 void changeFormat(AudioDeviceID device, double sampleRate, uint32_t inputChannels, uint32_t outputChannels);
-
-void setModel(std::string model);
-void pressKey(uint16_t key, bool isDown);
 
 }  // namespace simulated_audio

@@ -2,5 +2,5 @@
 
 #include <cstddef>
 
-// Knows "hw.model" alone, which platform/simulated_audio.h sets.
+// Knows "hw.model" alone.
 int sysctlbyname(const char* name, void* value, size_t* size, void* new_value, size_t new_size);

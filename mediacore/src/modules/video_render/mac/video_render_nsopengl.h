@@ -1,0 +1,79 @@
+// Objective-C++ only.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+
+#import "modules/video_render/mac/cocoa_full_screen_window.h"
+#import "modules/video_render/mac/render_target.h"
+#include "modules/video_render/mac/video_channel_nsopengl.h"
+#include "system_wrappers/event_wrapper.h"
+#include "system_wrappers/thread_wrapper.h"
+
+namespace VoctaRTC {
+
+// Draws streams into one view. Its thread repaints the view whenever a channel has a new frame. Its owner
+// calls it from one thread at a time, within an autorelease pool. Results are 0, or -1.
+class VideoRenderNSOpenGL {
+ public:
+  // In full screen the view moves into a window of its own for as long as this lives.
+  VideoRenderNSOpenGL(CocoaRenderView* view, bool full_screen, int32_t id);
+  ~VideoRenderNSOpenGL();
+
+  // Waits 200 ms, in which the main thread can put the view in its place.
+  int32_t Init();
+  // The channels show again from their next frames on.
+  int32_t ChangeWindow(CocoaRenderView* view);
+  void ChangeUniqueID(int32_t id) { target_.trace_id = id; }
+
+  // Null when there is one with that id. A lower z-order lies on top.
+  VideoChannelNSOpenGL* CreateNSGLChannel(StreamId channel, uint32_t z_order, const RenderRect& rect);
+  int32_t DeleteNSGLChannel(StreamId channel);
+  int32_t SetRenderOverflowMode(StreamId channel, int mode);
+  int32_t GetChannelProperties(StreamId channel, uint32_t& z_order, RenderRect& rect);
+  void SetRotateInfo(int rotation) { target_.rotation = rotation; }
+
+  // Repainting runs from Init on; these pause and resume it.
+  int32_t StartRender();
+  int32_t StopRender();
+
+  // Repaints now if a channel has a new frame, as the thread does.
+  void UpdateScreen();
+
+ private:
+  // Where the view was before full screen.
+  struct FullScreen {
+    ScopedNSObject<CocoaFullScreenWindow> window;
+    ScopedNSObject<NSView> superview;
+    NSRect frame = {};
+  };
+
+  bool StartUpdates();
+  bool ScreenUpdateProcess();
+
+  // Under the context lock.
+  int32_t CreateMixingContext();
+  void setRenderTargetWindow();
+  void setRenderTargetFullScreen();
+  void LeaveFullScreen();
+  void DeleteTextures();
+  PixelSize WindowSize() const;
+
+  // With the context current too.
+  void configureNSOpenGLEngine();
+  void RenderOffScreenBuffers();
+  void DisplayBuffers();
+
+  const bool full_screen_;
+  RenderTarget target_;
+  FullScreen before_full_screen_;
+  std::map<StreamId, std::unique_ptr<VideoChannelNSOpenGL>> channels_;
+  std::multimap<uint32_t, StreamId> z_orders_;
+
+  const std::unique_ptr<EventWrapper> update_event_ = EventWrapper::Create();
+  const std::unique_ptr<ThreadWrapper> update_thread_;
+  bool paused_ = false;  // at some time
+};
+
+}  // namespace VoctaRTC

@@ -1,0 +1,131 @@
+#include "video_engine/capture/capture_device.h"
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
+#include "chat_engine/profile/device_profile.h"
+#include "common_video/video_mode.h"
+#include "video_engine/capture/pipeline_manager.h"
+
+namespace vocta::media {
+
+using namespace VoctaRTC;
+
+namespace {
+
+constexpr int kFrontCamera = 0;
+constexpr int kBackCamera = 1;
+
+int degreesOfViews(int orientation) {
+  constexpr int kDegrees[] = {0, 0, 180, 270, 90};
+  return orientation >= 0 && orientation < std::ssize(kDegrees) ? kDegrees[orientation] : 0;
+}
+
+int quarterTurns(int64_t degrees) { return static_cast<int>(degrees / 90 & 3); }
+
+}  // namespace
+
+int CaptureDevice::findCamera(const char* uniqueId) {
+  const int count = m_inputs.NumberOfCaptureDevices();
+  for (int index = 0; index < count; ++index) {
+    char name[kVideoCaptureDeviceNameLength] = "", id[kVideoCaptureUniqueNameLength] = "";
+    m_inputs.GetDeviceName(index, name, sizeof(name), id, sizeof(id));
+    if (!uniqueId || std::string_view(uniqueId) == id) return index;
+  }
+  return -1;
+}
+
+const char* CaptureDevice::uniqueId() {
+  char name[kVideoCaptureDeviceNameLength] = "";
+  m_inputs.GetDeviceName(m_index, name, sizeof(name), m_uniqueId, sizeof(m_uniqueId));
+  return m_uniqueId;
+}
+
+// --- The capturer
+
+int CaptureDevice::open() {
+  if (get(profile::kLiveVideoKesu)) {
+    videoTrace(kTraceInfo, "%s: For Live video kesu, using External device for capture", "startCapture");
+    m_index = kExternal;
+  }
+  switch (m_index) {
+    case kExternal:
+      return createDevice(m_inputs.CreateExternalCaptureDevice(m_captureId), "CreateCaptureDevice");
+    case kScreen:
+      return createDevice(m_inputs.CreateScreenCaptureDevice(m_captureId), "CreateScreenCaptureDevice");
+    case kWindow:
+      return createDevice(m_inputs.CreateWindowCaptureDevice(m_captureId, m_windowId),
+                          "CreateWindowCaptureDevice");
+    default:
+      return openCamera();
+  }
+}
+
+int CaptureDevice::createDevice(int result, const char* operation) {
+  if (result == 0) return 0;
+  m_context.report(VideoStatus::kCaptureDeviceNotCreated);
+  return videoTrace.Fail("startCapture: %s (%d) failed", operation, m_index.load());
+}
+
+int CaptureDevice::openCamera() {
+  if (m_inputs.NumberOfCaptureDevices() == 0) {
+    m_context.report(VideoStatus::kNoCamera);
+    return videoTrace.Fail("%s: no video capture devices found on this device", "startCapture");
+  }
+  const int result = m_inputs.CreateCaptureDevice(uniqueId(), m_captureId);
+  if (result == 0) return 0;
+  if (result == kViECaptureDeviceNotAccessible) {
+    return m_context.answer(VideoStatus::kCameraNotAccessible, IVideoEngine::kNoCameraPermission);
+  }
+  m_context.report(VideoStatus::kCameraNotCreated);
+  return videoTrace.Fail("%s: CreateCaptureDevice (%d : %s) failed", "startCapture", m_index.load(),
+                         m_uniqueId);
+}
+
+void CaptureDevice::close() {
+  m_inputs.DestroyCaptureDevice(std::exchange(m_captureId, -1));
+  m_isCapturing = false;
+}
+
+// Nobody else destroys capturers.
+ViECapturer* CaptureDevice::capturer() { return ViEInputManagerScoped(m_inputs).Capture(m_captureId); }
+
+void CaptureDevice::cropTo(PictureSize size) {
+  ViECapturer* const open = capturer();
+  // Beside the application's source, a size would start the external device's black pictures.
+  if (!open || !m_crops || (m_index == kExternal && thePipelineManager.ExistsExtSource())) return;
+  if (IsLiveBroadcasting() && size.width < size.height) std::swap(size.width, size.height);
+  open->SetTargetWidthHeight(size);
+}
+
+// --- Rotation
+
+void CaptureDevice::chooseBaseRotation() {
+  int orientation = 0;
+  if (m_index == kExternal) {
+    if (get(profile::kZelapp)) m_baseRotation = 270;
+  } else if (isDesktop(m_index)) {
+    return;
+  } else if (m_inputs.GetOrientation(m_uniqueId, orientation) == 0) {
+    m_baseRotation = 0;
+  } else {
+    videoTrace(kTraceWarning, "%s: GetOrientation %d failed", "startCapture", m_captureId);
+  }
+  capturer()->SetCaptureRotation(m_baseRotation);
+}
+
+int CaptureDevice::GetVideoSourceRotation() const {
+  if (get(profile::kLiveVideoKesu)) return 0;
+  if (thePipelineManager.ExistsExtSource()) return quarterTurns(thePipelineManager.lastRotation());
+  const int index = m_index;
+  if (isDesktop(index)) return 0;
+  if (get(profile::kCustomRotation)) {
+    const int64_t turned = m_captureRotation;
+    return quarterTurns((index == kFrontCamera ? 360 - turned : turned) + m_baseRotation);
+  }
+  const int views = degreesOfViews(gBarOrientation);
+  return quarterTurns(m_baseRotation + (index == kBackCamera ? 360 - views : views));
+}
+
+}  // namespace vocta::media

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "video_engine/capture/vie_input_manager.h"
+#include "video_engine/video_context.h"
+
+namespace vocta::media {
+
+// The one source that the engine captures from: which it is, its capturer while it is open, and how its
+// pictures are turned. For one thread at a time, but for `GetVideoSourceRotation`, `crops` and `isCapturing`.
+class CaptureDevice {
+ public:
+  // The indices below these are the cameras'.
+  enum Index : int { kExternal = 1024, kScreen = 2048, kWindow = 2049 };
+  static bool isDesktop(int index) { return index == kScreen || index == kWindow; }
+
+  CaptureDevice(const VideoContext& context, VoctaRTC::ProcessThread& processThread)
+      : m_context(context), m_inputs(VoctaRTC::kVideoEngineId, processThread) {}
+
+  VoctaRTC::ViEInputManager& inputs() { return m_inputs; }
+
+  // --- The choice; it counts from the next `open`.
+  int index() const { return m_index; }
+  void setIndex(int index) { m_index = index; }
+  int windowId() const { return m_windowId; }
+  void setWindowId(int id) { m_windowId = id; }
+  // The index of a camera, or -1. Null is the first.
+  int findCamera(const char* uniqueId);
+  // Of the chosen camera; good until the next call or `open`.
+  const char* uniqueId();
+
+  // --- The capturer
+  // 0, -1, or IVideoEngine::kNoCameraPermission.
+  int open();
+  void close();
+  // -1 while closed.
+  int captureId() const { return m_captureId; }
+  // Null while closed; good until `close`.
+  VoctaRTC::ViECapturer* capturer();
+  bool isCapturing() const { return m_isCapturing; }
+  void setCapturing(bool capturing) { m_isCapturing = capturing; }
+
+  bool crops() const { return m_crops; }
+  void EnableCropping(bool enable) { m_crops = enable; }
+  // Has the open capturer cut its pictures to this shape, while cropping is on.
+  void cropTo(PictureSize size);
+
+  // --- Rotation
+  // For the open device; it tags its pictures with it.
+  void chooseBaseRotation();
+  int baseRotation() const { return m_baseRotation; }
+  int captureRotation() const { return m_captureRotation; }
+  void setCaptureRotation(int degrees) { m_captureRotation = degrees; }
+  // The quarter turns, 0 to 3, that make the pictures upright.
+  int GetVideoSourceRotation() const;
+
+ private:
+  int openCamera();
+  int createDevice(int result, const char* operation);
+
+  const VideoContext& m_context;
+  VoctaRTC::ViEInputManager m_inputs;
+  std::atomic<int> m_index = 0;
+  int m_windowId = 0;
+  char m_uniqueId[VoctaRTC::kVideoCaptureUniqueNameLength] = "";
+  int m_captureId = -1;
+  std::atomic<bool> m_isCapturing = false;
+  std::atomic<bool> m_crops = true;
+  std::atomic<int> m_baseRotation = 90;
+  std::atomic<int> m_captureRotation = 0;
+};
+
+}  // namespace vocta::media

@@ -1,0 +1,205 @@
+#include "video_engine/capture/local_video.h"
+
+#include <atomic>
+#include <cstring>
+
+#include "chat_engine/profile/device_profile.h"
+#include "platform/living_objects.h"
+#include "platform/simulated_camera.h"
+#include "platform/simulated_desktop.h"
+#include "video_engine/capture/yuv_processor.h"
+#include "video_engine/frame_observer.h"
+#include "video_engine/looped_video_test.h"
+
+namespace vocta::media {
+namespace {
+
+using namespace testing;
+
+// Each row has its number, halved, as its brightness.
+void paintRows(const simulated_camera::Frame& frame) {
+  simulated_camera::flat(0, 128, 128)(frame);
+  for (int y = 0; y < frame.height; ++y) std::memset(frame.luma + y * frame.lumaStride, y / 2, frame.width);
+}
+
+class LocalVideoTest : public LoopedVideoTest, IVideoFrameObserver {
+ protected:
+  struct Captured {
+    PictureSize size;
+    int firstRow = 0;
+    int rotation = 0;
+  };
+
+  LocalVideoTest() {
+    simulated_camera::plugIn(m_camera);
+    ExternalVideoFrameObserver = this;
+    m_shoot = [this] { simulated_camera::deliverFrame(m_camera.id); };
+    create();
+  }
+  void TearDown() override {
+    video()->terminate();
+    ExternalVideoFrameObserver = nullptr;
+    simulated_camera::unplugAll();
+    simulated_desktop::reset();
+  }
+
+  Captured captured() {
+    std::scoped_lock hold(m_lock);
+    return m_captured;
+  }
+  bool captures(PictureSize size) {
+    return runUntil([&] { return captured().size == size; });
+  }
+
+  simulated_camera::Camera m_camera = {.paint = paintRows, .runsInRealTime = false};
+
+ private:
+  bool deliverCapturedFrame(ExternalVideoFrame& frame) override {
+    std::scoped_lock hold(m_lock);
+    m_captured = {{frame.width, frame.height}, frame.yBuffer[0] * 2, frame.rotation};
+    return true;
+  }
+  bool deliverRemoteFrame(uint32_t, ExternalVideoFrame&) override { return true; }
+
+  std::mutex m_lock;
+  Captured m_captured;
+};
+
+TEST_F(LocalVideoTest, TheCameraIsCutToTheShapeThatIsSent) {
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  EXPECT_EQ(simulated_camera::waitUntilRunning(m_camera.id)->size, (simulated_camera::Size{640, 480}));
+  ASSERT_TRUE(captures({640, 360}));
+  EXPECT_EQ(captured().firstRow, 60);
+  EXPECT_EQ(captured().rotation, 0);
+
+  video()->setCodecResolution(424, 240);
+  ASSERT_TRUE(captures({640, 364}));
+  EXPECT_EQ(captured().firstRow, 58);
+  video().show(7);
+  EXPECT_TRUE(runUntil([&] { return video().seen(7).last.picture.width == 424; }));
+
+  video()->setViewOrientation(0, 3);
+  EXPECT_TRUE(runUntil([&] { return captured().rotation == 270; }));
+  set(profile::kCustomRotation, true);
+  video()->setCaptureRotation(270);
+  EXPECT_TRUE(runUntil([&] { return captured().rotation == 90; }));
+}
+
+TEST_F(LocalVideoTest, ThePreviewIsMirroredAndEndsWithTheCapture) {
+  EXPECT_EQ(video()->startLocalRender(), -1);
+  EXPECT_TRUE(wasReported(VideoStatus::kLocalRenderBeforeCapture));
+  const VideoPreProcessor whiten = [](void*, uint8_t* y, uint8_t*, uint8_t*, int, int, int, int, int) {
+    y[0] = 255;
+    return 0;
+  };
+  VoctaRTC::thePreProcessor.Register(whiten, nullptr);
+  video().show(0);
+  video().show(4097);
+  video().users = {4097};
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  EXPECT_TRUE(seesMore(0));
+  EXPECT_TRUE(seesMore(4097));
+  VoctaRTC::thePreProcessor.Register(nullptr, nullptr);
+  ASSERT_GT(video().seen(0).frames, 0);
+  EXPECT_TRUE(video().seen(0).last.mirrored);
+  EXPECT_FALSE(video().seen(4097).last.mirrored);
+  EXPECT_EQ(video().seen(0).last.picture.bytes[0], 255);
+  EXPECT_EQ(timesHeard("preview drawn"), 1);
+
+  EXPECT_EQ(video()->enableLocalVideoRender(true), 0);
+  EXPECT_TRUE(wasReported(VideoStatus::kLocalRendererRuns));
+  EXPECT_EQ(video()->stopCapture(), 0);
+  EXPECT_FALSE(video()->isLocalRendering());
+  EXPECT_TRUE(simulated_camera::waitUntilStopped(m_camera.id));
+  EXPECT_EQ(video()->stopCapture(), 0);
+  EXPECT_TRUE(wasReported(VideoStatus::kNoCaptureToStop));
+}
+
+TEST_F(LocalVideoTest, AFailedStartDoesNotStandInTheWayOfTheNext) {
+  simulated_camera::unplugAll();
+  EXPECT_EQ(video()->startCapture(nullptr), -1);
+  EXPECT_TRUE(wasReported(VideoStatus::kNoCamera));
+
+  simulated_camera::plugIn(m_camera);
+  const IVideoEngine::CaptureCapability tooFast = {.width = 640, .height = 480, .maxFPS = 100};
+  EXPECT_EQ(video()->startCapture(&tooFast), -1);
+  EXPECT_TRUE(wasReported(VideoStatus::kCapturerNotStarted));
+  EXPECT_FALSE(video()->isCapturing());
+  EXPECT_EQ(video()->startCapture(nullptr), 0);
+  EXPECT_TRUE(captures({640, 360}));
+
+  EXPECT_EQ(video()->EnableLocalVideoCapture(false), 0);
+  EXPECT_EQ(video()->startCapture(nullptr), 0);
+  EXPECT_FALSE(video()->isCapturing());
+}
+
+TEST_F(LocalVideoTest, AnotherCameraTakesOver) {
+  const simulated_camera::Camera other = {.id = "other", .runsInRealTime = false};
+  simulated_camera::plugIn(other);
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  EXPECT_EQ(video()->setCaptureDevice("nobody's"), -1);
+  EXPECT_EQ(video()->setCaptureDevice("other"), 0);
+  EXPECT_STREQ(video()->getCaptureDeviceId(), "other");
+  EXPECT_TRUE(simulated_camera::waitUntilRunning("other"));
+  EXPECT_TRUE(simulated_camera::waitUntilStopped(m_camera.id));
+}
+
+TEST_F(LocalVideoTest, TheCameraReturnsWhenTheApplicationsSourceIsGone) {
+  video().useSource();
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  EXPECT_FALSE(simulated_camera::format(m_camera.id));
+  video()->stopCapture();
+  thePipelineManager.setSource(nullptr);
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  EXPECT_TRUE(simulated_camera::waitUntilRunning(m_camera.id));
+}
+
+TEST_F(LocalVideoTest, AShareTakesTheCamerasPlaceAndGivesItBack) {
+  simulated_desktop::setDisplays({{.bounds = {{0, 0}, {2880, 1800}}}});
+  simulated_desktop::openWindow({.id = 5, .title = "Notes", .bounds = {{0, 0}, {801, 601}}});
+  video()->setMaxVideoBitrate(400'000);
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+
+  ASSERT_EQ(video()->startDesktopCapture(false), 0);
+  EXPECT_THAT(video()->getUserParams(), EndsWith(" bpscfg 1200000 fpscfg 15 sizecfg 1280 x 800 \n"));
+  video()->setWindowSharingID(5);
+  ASSERT_EQ(video()->startDesktopCapture(true), 0);
+  EXPECT_THAT(video()->getUserParams(), EndsWith(" bpscfg 600000 fpscfg 15 sizecfg 800 x 600 \n"));
+  video().show(7);
+  EXPECT_TRUE(runUntil([&] { return video().seen(7).last.picture.width == 800; }));
+  EXPECT_EQ(video().seen(7).last.rotation, 0);
+
+  ASSERT_EQ(video()->stopDesktopCapture(), 0);
+  EXPECT_THAT(video()->getUserParams(), EndsWith(" bpscfg 400000 fpscfg 15 sizecfg 640 x 360 \n"));
+  EXPECT_TRUE(captures({640, 360}));
+  EXPECT_EQ(platform::living(platform::Kind::kPowerAssertion), 0);
+
+  video()->setWindowSharingID(6);
+  EXPECT_EQ(video()->startDesktopCapture(true), -1);
+  EXPECT_TRUE(wasReported(VideoStatus::kCaptureDeviceNotCreated));
+  EXPECT_TRUE(video()->isCapturing());
+}
+
+TEST_F(LocalVideoTest, AnExternalDeviceWithoutASourceSendsBlack) {
+  set(profile::kLiveVideoKesu, true);
+  video().show(7);
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  ASSERT_TRUE(seesMore(7, 1));
+  EXPECT_GT(Psnr(pictures::Flat(640, 360, 16), video().seen(7).last.picture), 40);
+}
+
+TEST(SharingSizeTest, FitsInto1280AndPaysByArea) {
+  const std::pair<PictureSize, SharingFormat> cases[] = {
+      {{2560, 1440}, {{1280, 720}, 1'200'000}},
+      {{1000, 500}, {{1000, 500}, 600'000}},
+      {{1001, 3000}, {{424, 1280}, 600'000}},
+      {{302, 203}, {{300, 200}, 0}},
+  };
+  for (const auto& [desktop, expected] : cases) {
+    EXPECT_EQ(chooseSharingSize(desktop).size, expected.size) << desktop.width;
+    EXPECT_EQ(chooseSharingSize(desktop).bitrate, expected.bitrate) << desktop.width;
+  }
+}
+
+}  // namespace
+}  // namespace vocta::media

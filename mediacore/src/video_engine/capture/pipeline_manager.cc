@@ -1,0 +1,119 @@
+#include "video_engine/capture/pipeline_manager.h"
+
+#include <libyuv/convert.h>
+
+#include "common_video/frame_utils.h"
+#include "video_engine/capture/frame_cropping.h"
+#include "video_engine/video_trace.h"
+
+namespace vocta::media {
+
+using VoctaRTC::I420VideoFrame;
+using VoctaRTC::VideoType;
+
+// One call of the source.
+struct PipelineManager::Picture {
+  const uint8_t* pixels;
+  PictureSize size;
+  int left;
+  int top;
+  PictureSize usable;  // inside the margins
+  int rotation;
+  int64_t timeMs;
+  int format;
+
+  int convert(PictureSize taken, I420VideoFrame& frame) const;
+  int copySplitChroma(PictureSize taken, I420VideoFrame& frame) const;
+};
+
+namespace {
+
+VideoType videoTypeOf(int format) {
+  switch (format) {
+    case VideoSource::kBgra:
+    case VideoSource::kArgbWords:
+      return VideoType::kARGB;
+    case VideoSource::kNv21:
+      return VideoType::kNV21;
+    case VideoSource::kRgba:
+      return VideoType::kABGR;
+    default:
+      return VideoType::kI420;
+  }
+}
+
+// In single precision: in double, 640 / (640 / 360) comes out as 359.
+PictureSize fitAspect(PictureSize area, float aspect) {
+  const float width = static_cast<float>(area.height) * aspect;
+  if (width < static_cast<float>(area.width + 1)) return {static_cast<int>(width), area.height};
+  return {area.width, static_cast<int>(static_cast<float>(area.width) / aspect)};
+}
+
+int even(int value) { return value & ~1; }
+
+}  // namespace
+
+int PipelineManager::Picture::convert(PictureSize taken, I420VideoFrame& frame) const {
+  if (CreateAlignedFrame(taken, frame) != 0) return -1;
+  return ConvertToI420(videoTypeOf(format), pixels, left + even(usable.width - taken.width),
+                       top + even(usable.height - taken.height), size.width, size.height, 0, 0, &frame);
+}
+
+// This format alone is cut from its upper left corner, in whole chroma samples.
+int PipelineManager::Picture::copySplitChroma(PictureSize taken, I420VideoFrame& frame) const {
+  using enum VoctaRTC::PlaneType;
+  if (CreateAlignedFrame(PictureSize{even(taken.width), even(taken.height)}, frame) != 0) return -1;
+  const ptrdiff_t stride = size.width;
+  const uint8_t* const y = pixels + even(top) * stride + even(left);
+  const uint8_t* const u = pixels + (size.height + top / 2) * stride + left / 2;
+  return libyuv::I420Copy(y, size.width, u, size.width, u + size.width / 2, size.width, frame.buffer(kYPlane),
+                          frame.stride(kYPlane), frame.buffer(kUPlane), frame.stride(kUPlane),
+                          frame.buffer(kVPlane), frame.stride(kVPlane), frame.width(), frame.height());
+}
+
+void PipelineManager::Deliver(void* context, const void* pixels, int width, int height, int cropLeft,
+                              int cropTop, int cropRight, int cropBottom, int rotation, int64_t timeMs,
+                              int format) {
+  if (!context || !pixels || width < 2 || height < 2) return;
+  if (cropLeft < 0 || cropTop < 0 || cropRight < 0 || cropBottom < 0) return;
+  if (cropRight >= width - cropLeft || cropBottom >= height - cropTop) return;
+  static_cast<PipelineManager*>(context)->deliver(
+      {.pixels = static_cast<const uint8_t*>(pixels),
+       .size = {width, height},
+       .left = cropLeft,
+       .top = cropTop,
+       .usable = {width - cropLeft - cropRight, height - cropTop - cropBottom},
+       .rotation = rotation,
+       .timeMs = timeMs,
+       .format = format});
+}
+
+void PipelineManager::deliver(const Picture& picture) {
+  std::scoped_lock hold(m_destinationLock);
+  if (!m_isEnabled || !m_destination) return;
+  const PictureSize sent = m_destination->sendCodecSize();
+  if (!sent.IsSet()) return pipelineTrace(kTraceError, "Invalid encoder size!");
+
+  const PictureSize taken = fitAspect(picture.usable, sent.Aspect());
+  const bool isSplit = picture.format == VideoSource::kImc2;
+  if ((isSplit ? picture.copySplitChroma(taken, m_frame) : picture.convert(taken, m_frame)) != 0) return;
+  m_frame.set_render_time_ms(picture.timeMs);
+  // First, for it counts for this picture already.
+  m_lastRotation = picture.rotation;
+  m_destination->deliverExternalFrame(m_frame);
+}
+
+void PipelineManager::setSource(VideoSource* source) {
+  if (source) {
+    source->deliver = Deliver;
+    source->context = this;
+  }
+  m_hasSource = source != nullptr;
+}
+
+void PipelineManager::setDestination(Destination* destination) {
+  std::scoped_lock hold(m_destinationLock);
+  m_destination = destination;
+}
+
+}  // namespace vocta::media

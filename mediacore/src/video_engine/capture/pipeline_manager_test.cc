@@ -1,0 +1,104 @@
+#include "video_engine/capture/pipeline_manager.h"
+
+#include <gmock/gmock.h>
+
+#include <climits>
+#include <optional>
+
+#include "testing/pictures/patterns.h"
+#include "testing/pictures/video_frames.h"
+
+namespace vocta::media {
+namespace {
+
+using pictures::Picture;
+
+struct Margins {
+  int left = 0, top = 0, right = 0, bottom = 0;
+};
+
+class PipelineManagerTest : public testing::Test, PipelineManager::Destination {
+ protected:
+  PipelineManagerTest() {
+    m_manager.setSource(&m_source);
+    m_manager.setDestination(this);
+  }
+
+  std::optional<Picture> deliver(const void* pixels, PictureSize size, Margins crop = {},
+                                 int format = VideoSource::kI420) {
+    m_delivered.reset();
+    m_source.deliver(m_source.context, pixels, size.width, size.height, crop.left, crop.top, crop.right,
+                     crop.bottom, 0, 0, format);
+    return m_delivered;
+  }
+
+  PictureSize m_codecSize = {640, 360};
+
+ private:
+  PictureSize sendCodecSize() override { return m_codecSize; }
+  void deliverExternalFrame(VoctaRTC::I420VideoFrame& frame) override {
+    m_delivered = pictures::FromFrame(frame);
+  }
+
+  PipelineManager m_manager;
+  VideoSource m_source;
+  std::optional<Picture> m_delivered;
+};
+
+TEST_F(PipelineManagerTest, KeepsTheRightOrLowerPartInTheCodecsShape) {
+  const struct {
+    PictureSize source, codec;
+    Margins crop;
+    PictureSize taken;
+    int left, top;
+  } cases[] = {
+      {{1280, 720}, {640, 480}, {}, {960, 720}, 320, 0},
+      {{640, 480}, {640, 360}, {}, {640, 360}, 0, 120},
+      {{640, 360}, {640, 360}, {}, {640, 360}, 0, 0},
+      {{640, 480}, {240, 240}, {10, 20, 100, 60}, {400, 400}, 140, 20},
+  };
+  for (const auto& [size, codec, crop, taken, left, top] : cases) {
+    m_codecSize = codec;
+    const Picture source = pictures::Noise(size.width, size.height, 1);
+    const std::optional<Picture> frame = deliver(source.bytes.data(), size, crop);
+    ASSERT_TRUE(frame);
+    EXPECT_EQ((PictureSize{frame->width, frame->height}), taken);
+    EXPECT_TRUE(std::equal(frame->plane(0), frame->plane(0) + taken.width,
+                           source.plane(0) + top * size.width + left));
+    EXPECT_EQ(frame->plane(2)[0], source.plane(2)[top / 2 * size.width / 2 + left / 2]);
+  }
+}
+
+TEST_F(PipelineManagerTest, ConvertsEachFormat) {
+  using Bytes = std::vector<uint8_t>;
+  m_codecSize = {2, 2};
+  const Bytes redBgra = {0, 0, 255, 255, 0, 0, 255, 255, 0, 0, 255, 255, 0, 0, 255, 255};
+  const Bytes redRgba = {255, 0, 0, 255, 255, 0, 0, 255, 255, 0, 0, 255, 255, 0, 0, 255};
+  const std::pair<int, Bytes> reds[] = {
+      {1, {81, 81, 81, 81, 90, 240}}, {2, redBgra}, {3, {81, 81, 81, 81, 240, 90}}, {4, redRgba},
+      {5, {81, 81, 81, 81, 90, 240}}, {6, redBgra}, {99, {81, 81, 81, 81, 90, 240}}};
+  for (const auto& [format, pixels] : reds) {
+    const std::optional<Picture> frame = deliver(pixels.data(), {2, 2}, {}, format);
+    ASSERT_TRUE(frame) << format;
+    EXPECT_GT(Psnr(pictures::Flat(2, 2, 81, 90, 240), *frame), 45) << format;
+  }
+
+  const Bytes split = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 2, 0, 0, 3, 4, /* chroma */ 0, 0, 0, 0, 0, 5, 0, 6};
+  EXPECT_EQ(deliver(split.data(), {4, 4}, {.left = 2, .top = 2}, 5)->bytes, (Bytes{1, 2, 3, 4, 5, 6}));
+}
+
+TEST_F(PipelineManagerTest, DropsWhatMakesNoSense) {
+  const Picture picture(64, 36);
+  const void* const pixels = picture.bytes.data();
+  EXPECT_FALSE(deliver(nullptr, {64, 36}));
+  EXPECT_FALSE(deliver(pixels, {64, 1}));
+  EXPECT_FALSE(deliver(pixels, {64, -36}));
+  for (const Margins crop : {Margins{-2}, {32, 0, 32}, {0, 36}, {INT_MAX, 0, INT_MAX}, {63}}) {
+    EXPECT_FALSE(deliver(pixels, {64, 36}, crop)) << crop.left;
+  }
+  m_codecSize = {};
+  EXPECT_FALSE(deliver(pixels, {64, 36}));
+}
+
+}  // namespace
+}  // namespace vocta::media

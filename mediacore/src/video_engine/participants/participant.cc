@@ -1,0 +1,31 @@
+#include "video_engine/participants/participant.h"
+
+#include <utility>
+
+#include "video_engine/video_trace.h"
+
+namespace vocta {
+
+using media::pipelineTrace;
+
+Participant::Participant(uint32_t uid) : uid(uid) {
+  pipelineTrace(VoctaRTC::kTraceInfo, "Create participant %u", uid);
+}
+
+Participant::~Participant() {
+  pipelineTrace(VoctaRTC::kTraceInfo, "Delete participant %u", uid);
+  if (!boundView) return;
+  pipelineTrace(VoctaRTC::kTraceInfo, "[DEBUG] release participant: mode %d window %lld", renderMode,
+                reinterpret_cast<long long>(boundView.get()));
+}
+
+std::shared_ptr<media::ReceivePipeline> Participant::deletePipeline() {
+  file = nullptr;
+  codecType = 0;
+  lastPacketMs = 0;
+  lastVideoMs = 0;
+  decoded = false;
+  return std::exchange(pipeline, nullptr);
+}
+
+}  // namespace vocta

@@ -1,0 +1,84 @@
+#include "video_engine/participants/participant_manager.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/simulated_views.h"
+#include "video_engine/participants/user_params.h"
+
+namespace vocta {
+namespace {
+
+using namespace testing;
+using simulated_views::View;
+
+class ParticipantManagerTest : public Test {
+ protected:
+  void bind(uint32_t uid, const View& view) {
+    m_manager.PendingView(view.handle(), uid);
+    m_manager.BindUserView(uid, view.handle(), -1);
+  }
+  // Besides the application's own.
+  static int references(const View& view) { return view.retainCount() - 1; }
+
+  const View m_first{4, 4}, m_second{4, 4};
+  ParticipantManager m_manager;
+};
+
+TEST_F(ParticipantManagerTest, AViewHasOneUserAndOneReference) {
+  bind(3, m_first);
+  bind(3, m_first);
+  EXPECT_EQ(references(m_first), 1);
+  EXPECT_EQ(m_manager.GetParameters(3)->renderMode, 0);
+  bind(4, m_first);
+  EXPECT_EQ(references(m_first), 1);
+  EXPECT_THAT(m_manager.GetInvisibleParticipantList(), ElementsAre(3));
+  bind(4, m_second);
+  EXPECT_EQ(references(m_first), 0);
+  m_manager.BindUserView(4, nullptr, 0);
+  EXPECT_EQ(references(m_second), 0);
+}
+
+TEST_F(ParticipantManagerTest, BindingsOutOfOrderBindNothing) {
+  m_manager.PendingView(m_first.handle(), 5);
+  m_manager.PendingView(m_second.handle(), 7);
+  m_manager.BindUserView(7, m_second.handle(), 1);
+  m_manager.BindUserView(5, m_first.handle(), 1);
+  m_manager.BindUserView(5, m_first.handle(), 1);
+  EXPECT_EQ(m_manager.getRemoteParticipants(), 0);
+  EXPECT_EQ(references(m_first) + references(m_second), 0);
+}
+
+TEST_F(ParticipantManagerTest, OnlyTheLocalUserOutlivesTheEngine) {
+  m_manager.SetEngine(true);
+  bind(5, m_first);
+  m_manager.PendingView(m_first.handle(), 0);
+  m_manager.PendingView(m_second.handle(), 0);
+  m_manager.PendingView(m_first.handle(), 6);
+  m_manager.SetEngine(false);
+  EXPECT_EQ(references(m_first), 0);
+  m_manager.BindUserView(0, m_second.handle(), 1);
+  EXPECT_EQ(references(m_second), 1);
+  EXPECT_EQ(m_manager.getRemoteParticipants(), 0);
+  m_manager.Clear();
+  EXPECT_EQ(references(m_second), 0);
+}
+
+TEST(UserParamsTest, ListsRemoteUsersFirstAndSixtyAtMost) {
+  ParticipantManager& manager = media::gParticipantsManager;
+  manager.CreateUser(9);
+  manager.SetWindowSize(9, {320, 180});
+  manager.LockParameters(9)->renderedCount = 60;
+  EXPECT_EQ(media::describeUsers(400000, 15, {640, 360}),
+            " users: 2\n"
+            " size 320 x 180 rendered 60 high 1 vedio 0 x 0 uid 9 connected 0 \n"
+            " size 0 x 0 rendered 0 high 0 vedio 0 x 0 uid 0 connected 0 \n"
+            " bpscfg 400000 fpscfg 15 sizecfg 640 x 360 \n");
+  EXPECT_THAT(media::describeUser(9), HasSubstr("rendered 0"));
+  for (uint32_t uid = 1; uid <= 75; ++uid) manager.CreateUser(uid);
+  EXPECT_THAT(media::describeUsers(0, 0, {}),
+              AllOf(StartsWith(" users: 60\n"), HasSubstr("uid 60 connected 0 \n bps")));
+  manager.Clear();
+}
+
+}  // namespace
+}  // namespace vocta

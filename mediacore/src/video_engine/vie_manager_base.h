@@ -1,0 +1,56 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <shared_mutex>
+
+#include "system_wrappers/rw_lock_wrapper.h"
+
+namespace VoctaRTC {
+
+// Of a registry whose items are used by several threads: users hold its lock shared, and whoever removes an
+// item holds it alone.
+class ViEManagerBase {
+ private:
+  friend class ViEManagerScopedBase;
+  friend class ViEManagerWriteScoped;
+
+  const std::unique_ptr<RWLockWrapper> instance_lock_ = RWLockWrapper::CreateRWLock();
+};
+
+// No item of the manager is removed while this lives. Don't remove one on the same thread meanwhile.
+class ViEManagerScopedBase {
+ public:
+  explicit ViEManagerScopedBase(const ViEManagerBase& manager) : hold_(*manager.instance_lock_) {}
+
+  int ItemCount() const { return item_count_; }
+
+ private:
+  friend class ViEManagedItemScopedBase;
+
+  std::shared_lock<RWLockWrapper> hold_;
+  int item_count_ = 0;
+};
+
+// Counts as one item that was handed out under a scope.
+class ViEManagedItemScopedBase {
+ public:
+  explicit ViEManagedItemScopedBase(ViEManagerScopedBase& scope) : scope_(scope) { ++scope_.item_count_; }
+  ~ViEManagedItemScopedBase() { --scope_.item_count_; }
+  ViEManagedItemScopedBase(const ViEManagedItemScopedBase&) = delete;
+  ViEManagedItemScopedBase& operator=(const ViEManagedItemScopedBase&) = delete;
+
+ private:
+  ViEManagerScopedBase& scope_;
+};
+
+// Waits until nobody uses an item of the manager, and keeps it so.
+class ViEManagerWriteScoped {
+ public:
+  explicit ViEManagerWriteScoped(ViEManagerBase& manager) : hold_(*manager.instance_lock_) {}
+
+ private:
+  std::scoped_lock<RWLockWrapper> hold_;
+};
+
+}  // namespace VoctaRTC
