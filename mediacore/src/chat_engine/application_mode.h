@@ -16,7 +16,4 @@ enum AppMode {
   kAppModeAudience = 6,
 };
 
-// "tovu_app" on a slow network has a codec and packets of its own.
-bool savesBandwidth();
-
 }  // namespace vocta::media

@@ -6,9 +6,9 @@
 #include "chat_engine/audio_engine_wrapper.h"
 #include "chat_engine/log.h"
 #include "chat_engine/profile/device_profile.h"
+#include "common_video/video_mode.h"
 #include "modules/audio_coding/neteq/neteq.h"
-#include "video_engine/video_engine.h"
-#include "voice_engine/voice_packet.h"
+#include "voice_engine/packets/voice_packet.h"
 
 namespace vocta::media {
 
@@ -17,10 +17,10 @@ using profile::get;
 
 namespace {
 
-constexpr int32_t kSlowNetwork = 3;
-
 // They go out as they are: one frame in a packet, silence included.
-bool isForMusic(int appMode) { return appMode == kAppModeCommunicationExtended || appMode >= kAppModeLive; }
+bool sendsEveryFrameAlone(int appMode) {
+  return appMode == kAppModeCommunicationExtended || appMode >= kAppModeLive;
+}
 
 // Once chosen by name, these stay whatever the mode.
 bool staysOnceChosen(std::string_view codec) {
@@ -57,7 +57,12 @@ std::string_view codecOfMode(int appMode) {
 
 }  // namespace
 
-bool savesBandwidth() { return gLocalNetworkType == kSlowNetwork && get(profile::kTovuApp); }
+// Notes the slow network, so that the next packet doesn't switch the codec once more.
+bool AudioEngineWrapper::savesBandwidth() {
+  if (gLocalNetworkType != kNetwork2G || !get(profile::kTovuApp)) return false;
+  m_lastNetworkType = kNetwork2G;
+  return true;
+}
 
 int AudioEngineWrapper::numOfCodecs() { return m_voice ? m_voice->codec->NumOfCodecs() : -1; }
 
@@ -141,7 +146,7 @@ int AudioEngineWrapper::setMultiFrameInterleave(int frames, int interleave) {
   const int appMode = get(profile::kAppMode);
   if (appMode == kAppModeGameExtended) {
     frames = 3, interleave = 0;
-  } else if (isForMusic(appMode) || get(profile::kApplicationMode) == kLiveBroadcasting) {
+  } else if (sendsEveryFrameAlone(appMode) || get(profile::kApplicationMode) == kLiveBroadcasting) {
     frames = 1, interleave = 0;
   } else if (savesBandwidth()) {
     frames = 8, interleave = 0;
@@ -158,7 +163,7 @@ int AudioEngineWrapper::setMultiFrameInterleave(int frames, int interleave) {
 int AudioEngineWrapper::setDTXStatus(DTX_MODE mode) {
   const int appMode = get(profile::kAppMode);
   if (appMode == kAppModeGameExtended) mode = kDtxEmptyPackets;
-  if (isForMusic(appMode)) mode = kDtxOff;
+  if (sendsEveryFrameAlone(appMode)) mode = kDtxOff;
   log(kTraceInfo, "Codec DTX mode is set to: %d", mode);
   if (!m_voice) return -1;
   if (mode < kDtxOff || mode > kDtxEmptyPackets) {

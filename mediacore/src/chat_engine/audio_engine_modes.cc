@@ -105,7 +105,7 @@ int AudioEngineWrapper::setClientRole(IChatEngine::MEDIA_ENGINE_ROLE_TYPE role) 
   }
   setAppModeForEngine();
   if (!m_isCalling) setCodec(-1);  // as a restart does: the audience has chosen none
-  const int result = restart();
+  const int result = restart();    // a call that can't go on is no success
   m_clientRole = role;
   log(kTraceDebugInfo, "Set Application Specific Mode to No. %d, audience mode %d, solo mode %d", role,
       get(profile::kAudienceMode), get(profile::kSoloMode));
@@ -153,9 +153,9 @@ int AudioEngineWrapper::setAudioOutputRouting(AUDIO_OUTPUT_ROUTING routing) {
   configureTwoMicrophones(separatesTalker);
 
   const int appMode = get(profile::kAppMode);
-  const bool isForMusic =
+  const bool carriesMusic =
       appMode == kAppModeCommunicationExtended || appMode == kAppModeLive || appMode == kAppModeAudience;
-  if (get(profile::kCpuPower) != 0 || isForMusic) processing.EnableVoiceDetection(false);
+  if (get(profile::kCpuPower) != 0 || carriesMusic) processing.EnableVoiceDetection(false);
   processing.EnableNearEndExceptionDetection(false);
   log(kTraceInfo, "Application Config module:  Route %d, NS on, AEC C, AGC on, BSS %s", processingRoute,
       onOff(separatesTalker));
@@ -224,6 +224,7 @@ int AudioEngineWrapper::enableAPMmodules(ApmModule module, bool enable) {
 }
 
 int AudioEngineWrapper::setAecType(AEC_TYPE type) {
+  m_aecType = type;
   if (!m_isCalling) return -1;
   setEchoCanceller(type);
   return 0;
@@ -236,7 +237,7 @@ void AudioEngineWrapper::setEchoCanceller(AEC_TYPE type) {
 
 int AudioEngineWrapper::setAgcStatus(bool enable) {
   m_isAgcOn = enable;
-  log(kTraceInfo, "setAGC, AGC %s, Gain = %d dB", enable ? "On" : "Off", get(profile::kAgcGain));
+  log(kTraceInfo, "setAGC, AGC %s, Gain = %d dB", enable ? "On" : "Off", m_agcGainDb);
   if (!m_isCalling) return -1;
   m_voice->processing->SetNearendAgcStatus(enable, kAgcAdaptiveAnalog);
   return 0;

@@ -132,35 +132,49 @@ int AudioEngineWrapper::stopRecordIntro() {
 
 // --- Devices
 
+// A running call goes on over the other device.
 int AudioEngineWrapper::setAudioExternalDevice(bool enable) {
+  const bool wasExternal = profile::get(profile::kUseAudioExternalDevice);
   set(profile::kAudioSampleRate, enable ? 32000 : 0);
   set(profile::kUseAudioExternalDevice, enable);
-  return m_voice ? m_voice->hardware->SetAudioExternalDevice(enable) : -1;
+  if (!m_voice) return -1;
+  return m_isCalling && enable != wasExternal ? restart() : m_voice->hardware->SetAudioExternalDevice(enable);
 }
 
+// A choice is noted only when it works, since each restart goes back to it.
+
 int AudioEngineWrapper::setRecordingDevice(int index) {
+  const int result = m_voice ? m_voice->hardware->SetRecordingDevice(index, kStereoBoth, m_hasDualMic) : -1;
+  if (result != 0) return result;
   noteDevice(&JsonWrapper::setIntValue, "recordingDevice", index);
-  return m_voice ? m_voice->hardware->SetRecordingDevice(index, kStereoBoth, m_hasDualMic) : -1;
+  m_chosenRecordingDevice = {.index = index};
+  return 0;
 }
 
 int AudioEngineWrapper::setRecordingDevice(const char* id) {
+  const bool usesBoth = m_hasDualMic && profile::get(profile::kBssOn);
+  if (const int error = m_voice ? m_voice->hardware->SetRecordingDevice(id, kStereoBoth, usesBoth) : -1)
+    return error;
   noteDevice(&JsonWrapper::setStringValue, "recordingDevice", id);
-  if (!m_voice) return -1;
+  m_chosenRecordingDevice = {.id = id};
   m_voice->base->NotifyRecordingDevice(id);
-  return m_voice->hardware->SetRecordingDevice(id, kStereoBoth,
-                                               m_hasDualMic && profile::get(profile::kBssOn));
+  return 0;
 }
 
 int AudioEngineWrapper::setPlayoutDevice(int index) {
+  const int result = m_voice ? m_voice->hardware->SetPlayoutDevice(index) : -1;
+  if (result != 0) return result;
   noteDevice(&JsonWrapper::setIntValue, "playoutDevice", index);
-  return m_voice ? m_voice->hardware->SetPlayoutDevice(index) : -1;
+  m_chosenPlayoutDevice = {.index = index};
+  return 0;
 }
 
 int AudioEngineWrapper::setPlayoutDevice(const char* id) {
+  if (const int error = m_voice ? m_voice->hardware->SetPlayoutDevice(id) : -1) return error;
   noteDevice(&JsonWrapper::setStringValue, "playoutDevice", id);
-  if (!m_voice) return -1;
+  m_chosenPlayoutDevice = {.id = id};
   m_voice->base->NotifyPlayoutDevice(id);
-  return m_voice->hardware->SetPlayoutDevice(id);
+  return 0;
 }
 
 int AudioEngineWrapper::setSpeakerStatus(bool enable) {

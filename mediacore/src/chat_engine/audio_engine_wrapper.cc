@@ -7,7 +7,7 @@
 #include "chat_engine/application_mode.h"
 #include "chat_engine/log.h"
 #include "chat_engine/profile/device_profile.h"
-#include "video_engine/video_engine.h"
+#include "common_video/video_mode.h"
 #include "voice_engine/application_hooks.h"
 #include "voice_engine/engine_event_data.h"
 
@@ -15,6 +15,15 @@ namespace vocta::media {
 
 using namespace VoctaRTC;
 using profile::get;
+
+namespace {
+
+const char* aecTypeName(unsigned type) {
+  constexpr const char* kNames[] = {"Unchanged", "Default", "Conference", "C", "S", "N"};
+  return type < std::size(kNames) ? kNames[type] : "Unknown";
+}
+
+}  // namespace
 
 AudioEngineWrapper::AudioEngineWrapper(IChatEngineObserver* observer, VoiceEngineFactory createVoiceEngine)
     : m_createVoiceEngine(std::move(createVoiceEngine)), m_observer(observer) {}
@@ -38,14 +47,17 @@ int AudioEngineWrapper::init() {
   if (m_voice->base->Init(m_hasDualMic) != 0) return -1;
 
   m_isAgcOn = m_isNsOn = true;
-  log(kTraceDebugInfo, "Init module: codec %s, NS on, AEC C, AGC on", codec.c_str());
+  m_aecType = kAecFull;
+  m_agcGainDb = get(profile::kAgcGain);
+  log(kTraceDebugInfo, "Init module: codec %s, NS %s, AEC %s, AGC %s", codec.c_str(), m_isNsOn ? "on" : "off",
+      aecTypeName(m_aecType), m_isAgcOn ? "on" : "off");
   m_isInitialized = true;
   return 0;
 }
 
 int AudioEngineWrapper::terminate() {
   if (!m_voice) return 0;
-  stopCall();
+  stopCall();  // else the flag would outlive the call, and refuse the next
   m_voice->base->StopCallRecording();
   m_voice->base->StopNearEndRecording();
   m_voice->base->StopFarEndRecording();
@@ -160,11 +172,11 @@ int AudioEngineWrapper::SendPacket(const void* packet, uint16_t length, uint32_t
   if (m_voice->videoSync->TakeFileRestartRequest()) m_voice->base->ReStartFileAsInput();
   IAudioTransport* const transport = m_transport;
   if (!transport) return -1;
-  if (gLocalNetworkType != m_lastNetworkType && savesBandwidth()) {
+  if (VoctaRTC::gLocalNetworkType != m_lastNetworkType && savesBandwidth()) {
     setCodecByName("OQTA");
     setMultiFrameInterleave(8, 0);
   }
-  m_lastNetworkType = gLocalNetworkType.load();
+  m_lastNetworkType = VoctaRTC::gLocalNetworkType.load();
   StoreEvent(GetEngineEventData().sentPackets, m_sentPackets++);
   if (m_isMuted) return 0;
 

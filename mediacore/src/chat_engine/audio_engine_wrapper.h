@@ -9,12 +9,12 @@
 
 #include "mediacore/i_chat_engine.h"
 #include "voice_engine/audio_engine.h"
-#include "voice_engine/che_audio_processing.h"
-#include "voice_engine/che_base.h"
-#include "voice_engine/che_codec.h"
-#include "voice_engine/che_hardware.h"
-#include "voice_engine/che_network.h"
-#include "voice_engine/voe_video_sync.h"
+#include "voice_engine/interfaces/che_audio_processing.h"
+#include "voice_engine/interfaces/che_base.h"
+#include "voice_engine/interfaces/che_codec.h"
+#include "voice_engine/interfaces/che_hardware.h"
+#include "voice_engine/interfaces/che_network.h"
+#include "voice_engine/interfaces/voe_video_sync.h"
 #include "voice_engine/voice_callbacks.h"
 
 namespace vocta::media {
@@ -34,8 +34,9 @@ class AudioEngineWrapper final : public IAudioEngine,
  public:
   using VoiceEngineFactory = std::function<VoctaRTC::AudioEngine*()>;
 
-  explicit AudioEngineWrapper(IChatEngineObserver* observer,
-                              VoiceEngineFactory createVoiceEngine = VoctaRTC::AudioEngine::Create);
+  explicit AudioEngineWrapper(
+      IChatEngineObserver* observer,
+      VoiceEngineFactory createVoiceEngine = [] { return VoctaRTC::AudioEngine::Create(); });
   ~AudioEngineWrapper() override;
 
   // --- The engine and its call (audio_engine_wrapper.cc)
@@ -220,10 +221,18 @@ class AudioEngineWrapper final : public IAudioEngine,
   int getPlayoutDeviceStatus(bool& available) override {
     return m_voice ? m_voice->hardware->GetPlayoutDeviceStatus(available) : -1;
   }
+  // By its index or by its id.
+  struct DeviceChoice {
+    int index = -1;
+    std::string id = {};
+  };
   int setRecordingDevice(int index) override;
   int setRecordingDevice(const char* id) override;
   int setPlayoutDevice(int index) override;
   int setPlayoutDevice(const char* id) override;
+  // What was chosen last, if anything. The two below tell only a name, which devices may share.
+  const DeviceChoice& chosenRecordingDevice() const { return m_chosenRecordingDevice; }
+  const DeviceChoice& chosenPlayoutDevice() const { return m_chosenPlayoutDevice; }
   int getCurrentRecordingDevice(char* id) override {
     return m_voice ? m_voice->hardware->GetCurrentRecordingDevice(id) : -1;
   }
@@ -276,6 +285,8 @@ class AudioEngineWrapper final : public IAudioEngine,
   bool startStreams();
   int beginDeviceTest(bool playout);
   int stopPlayoutTest(bool decoding);
+  // "tovu_app" on a slow network has a codec and packets of its own.
+  bool savesBandwidth();
   int findCodecByName(std::string_view name);
   void setLiveProcessing();
   void setEchoCanceller(AEC_TYPE type);
@@ -319,10 +330,14 @@ class AudioEngineWrapper final : public IAudioEngine,
 
   std::atomic<int> m_clientRole = IChatEngine::kRoleCommunication;
   std::atomic<int> m_routing = kRoutingEarpiece;
+  DeviceChoice m_chosenRecordingDevice;
+  DeviceChoice m_chosenPlayoutDevice;
   bool m_hasDualMic = false;
   std::atomic<bool> m_isVideoOn = false;
   std::atomic<bool> m_isEarsBackWanted = false;
   std::atomic<bool> m_isExceptionDetectionOn = true;
+  std::atomic<AEC_TYPE> m_aecType = kAecNone;
+  int m_agcGainDb = 0;
   std::atomic<bool> m_isAecOn = false;
   std::atomic<bool> m_isAgcOn = false;
   std::atomic<bool> m_isNsOn = false;

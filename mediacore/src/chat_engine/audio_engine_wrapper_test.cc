@@ -3,13 +3,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "chat_engine/engine_fixture.h"
 #include "chat_engine/profile/json_wrapper.h"
+#include "chat_engine/test_chat_engine.h"
 #include "common_audio/audio_file/audio_file_writer_wave.h"
+#include "common_video/video_mode.h"
 #include "mediacore/engine_events.h"
-#include "modules/audio_processing/absent_audio_processing.h"
+#include "modules/audio_processing/audio_processing.h"
+#include "system_wrappers/test_trace.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace_capture.h"
 
 namespace vocta::media {
 namespace {
@@ -38,7 +39,8 @@ class AudioEngineWrapperTest : public EngineTest {
 
 TEST_F(AudioEngineWrapperTest, CarriesTheVoice) {
   TickTime::UseFakeClock(100'000);
-  init(R"("codec":"OPUS")");
+  // A steady tone that is also played would be taken for noise and for echo.
+  init(R"("codec":"OPUS","overrideAPM":true,"aecOn":false,"nsOn":false)");
   ASSERT_EQ(engine->startCall(), 0);
   EXPECT_TRUE(engine->isCalling());
   EXPECT_EQ(engine->startCall(), -1);
@@ -197,25 +199,27 @@ TEST_F(AudioEngineWrapperTest, ACallNeedsAMicrophone) {
   EXPECT_FALSE(voice().device().playing);
 }
 
-struct GainControlledProcessing final : AbsentAudioProcessing {
-  struct Gain final : GainControl {
-    int Enable(bool enable) override { return isOn = enable, 0; }
-    bool is_enabled() const override { return isOn; }
-    bool isOn = false;
-  };
-  GainControl& gain_control() override { return gain; }
-  Gain gain;
-};
+TEST_F(AudioEngineWrapperTest, OnlyGainControlRaisesTheMicrophone) {
+  for (const bool isOn : {true, false}) {
+    init("");
+    if (!isOn) engine->setBoolParameter("che.audio.enable.agc", false);
+    voice().device().microphone_volume = 50;  // of 100
+    ASSERT_EQ(engine->startCall(), 0);
+    voice().device().Capture(Tone(440, 0));
+    EXPECT_EQ(voice().device().WantedMicrophoneVolume(), isOn ? 100u * 240 / 255 : 0u);
+    engine->stopCall();
+  }
+}
 
 TEST_F(AudioEngineWrapperTest, TheUsersGainControlOutlivesARestart) {
-  auto processing = std::make_unique<GainControlledProcessing>();
-  const GainControlledProcessing::Gain& gain = processing->gain;
+  auto processing = AudioProcessing::Create(0);
+  const GainControl& gain = processing->gain_control();
   init("", std::move(processing));
   ASSERT_EQ(engine->startCall(), 0);
-  EXPECT_TRUE(gain.isOn);
+  EXPECT_TRUE(gain.is_enabled());
   engine->setBoolParameter("che.audio.enable.agc", false);
   EXPECT_EQ(audio().restart(), 0);
-  EXPECT_FALSE(gain.isOn);
+  EXPECT_FALSE(gain.is_enabled());
 }
 
 TEST_F(AudioEngineWrapperTest, ATestOfTheDevicesLeavesThemToTheCall) {
@@ -233,12 +237,24 @@ TEST_F(AudioEngineWrapperTest, ATestOfTheDevicesLeavesThemToTheCall) {
   EXPECT_FALSE(packets.empty());
 }
 
+TEST_F(AudioEngineWrapperTest, ARestartGoesBackToTheLastDevicesThatWorked) {
+  init(R"("codec":"OPUS")");
+  ASSERT_EQ(engine->startCall(), 0);
+  ASSERT_EQ(audio().setPlayoutDevice(TestDevice::kHeadsetId), 0);
+  ASSERT_EQ(audio().setRecordingDevice(TestDevice::kHeadsetId), 0);
+  EXPECT_NE(audio().setPlayoutDevice("missing"), 0);
+  EXPECT_NE(audio().setRecordingDevice("missing"), 0);
+  ASSERT_EQ(audio().restart(), 0);
+  EXPECT_EQ(voice().device().playout_device, TestDevice::kHeadset);
+  EXPECT_EQ(voice().device().recording_device, TestDevice::kHeadset);
+}
+
 TEST_F(AudioEngineWrapperTest, ASlowNetworkChangesTheCodec) {
   init(R"("tovu_app":true,"codec":"AACLC")");
   ASSERT_EQ(engine->startCall(), 0);
-  gLocalNetworkType = 3;
+  VoctaRTC::gLocalNetworkType = 3;
   speak();
-  gLocalNetworkType = 2;
+  VoctaRTC::gLocalNetworkType = 2;
   CodecInst used;
   voice()->codec.GetSendCodec(used);
   EXPECT_STREQ(used.name, "OQTA");

@@ -13,9 +13,9 @@ namespace vocta::media {
 // Owns the engines for voice and video and hands settings to them.
 class ChatEngine final : public IChatEngine {
  public:
-  // Where the engines come from. Without video there is none of the last two.
+  // Where the engines come from. A test of the voice alone leaves out the last two.
   struct Factories {
-    AudioEngineWrapper::VoiceEngineFactory voiceEngine = VoctaRTC::AudioEngine::Create;
+    AudioEngineWrapper::VoiceEngineFactory voiceEngine = [] { return VoctaRTC::AudioEngine::Create(); };
     std::function<std::unique_ptr<VideoEngine>(IChatEngineObserver*, VoctaRTC::VoEVideoSync*)> videoEngine;
     std::function<std::unique_ptr<GroupConfStreaming>(ChatEngine&)> streaming;
   };

@@ -3,6 +3,7 @@
 #include "chat_engine/chat_engine_parameter_helper.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 #include <limits>
 #include <string_view>
@@ -158,13 +159,9 @@ constexpr Parameter<Audio, bool> kAudioSwitches[] = {
 };
 
 // Known, but other platforms' business.
-constexpr std::string_view kForeignPrefix = "che.audio.";
-constexpr std::string_view kForeignSwitches[] = {"postpone.setmode", "do.setmode"};
+constexpr std::string_view kForeignSwitches[] = {"che.audio.postpone.setmode", "che.audio.do.setmode"};
 
-bool isForeign(std::string_view key) {
-  return key.starts_with(kForeignPrefix) &&
-         std::ranges::find(kForeignSwitches, key.substr(kForeignPrefix.size())) != std::end(kForeignSwitches);
-}
+bool isForeign(std::string_view key) { return std::ranges::count(kForeignSwitches, key); }
 
 constexpr Parameter<Video, bool> kVideoSwitches[] = {
     {"che.video.local.capture", tell<&Video::EnableLocalVideoCapture>},
@@ -173,8 +170,16 @@ constexpr Parameter<Video, bool> kVideoSwitches[] = {
     {"che.video.enableLocalViewMirror", tell<&Video::EnableLocalViewMirror>},
     {"che.video.enableAutoVideoResize", tell<&Video::EnableAutoVideoResize>},
     {"che.video.server_mode", tell<&Video::SwitchServerMode>},
-    {"che.video.stopVideoFile", [](Video& video, bool) { return video.StopVideoFile(), 0; }},
-    {"che.video.stop_screen_capture", [](Video& video, bool) { return video.stopDesktopCapture(), 0; }},
+    {"che.video.stopVideoFile",
+     [](Video& video, bool) {
+       video.StopVideoFile();
+       return 0;
+     }},
+    {"che.video.stop_screen_capture",
+     [](Video& video, bool) {
+       video.stopDesktopCapture();
+       return 0;
+     }},
     {"che.video.peer.stop_all_renders",
      [](Video& video, bool stop) { return stop ? video.stopRemoteRender() : 0; }},
 };
@@ -226,7 +231,7 @@ int shareWindow(Video& video, int window) {
 
 constexpr IntParameter<Video> kVideoNumbers[] = {
     {"che.video.local.camera_index", setCamera},
-    {"che.video.set_screen_capture_window", setCamera},
+    {"che.video.set_screen_capture_window", answer<&Video::setWindowSharingID>},
     {"che.video.start_screen_capture", shareWindow},
     {"che.video.window_share.window_id", answer<&Video::setWindowSharingID>},
     {"che.video.local.max_bitrate", tell<&Video::setMaxVideoBitrate>},
@@ -236,7 +241,11 @@ constexpr IntParameter<Video> kVideoNumbers[] = {
     {"che.video.peer.stop_render", answer<&Video::stopRemoteVideo>},
     {"che.video.LogcatVideoQoS", tell<&Video::SetVideoQosInterval>},
     {"che.video.set_send_fec_level", tell<&Video::setSendFecLevel>},
-    {"che.video.fec.mode", [](Video& video, int mode) { return video.setFecMode(mode, 1000), 0; }},
+    {"che.video.fec.mode",
+     [](Video& video, int mode) {
+       video.setFecMode(mode, 1000);
+       return 0;
+     }},
     {"che.video.layout.type", tell<&Video::setViewLayoutType>},
     {"che.video.live.default_min_delay", tell<&Video::setDefaultLiveVideoDelay>, 200, 10000},
 };
@@ -443,7 +452,7 @@ int ChatEngineParameterHelper::setBoolParameter(const char* key, bool value) {
     return m_audio ? row->apply(*m_audio, value) : kNoAudioEngine;
   }
   if (isForeign(key)) {
-    if (value) log(kTraceWarning, "%s is not supported on current platform", key + kForeignPrefix.size());
+    if (value) log(kTraceWarning, "%s is not supported on current platform", key + std::strlen("che.audio."));
     return 0;
   }
   if (const auto* const row = find(kVideoSwitches, key)) {

@@ -8,11 +8,11 @@
 #include <memory>
 #include <string>
 
-#include "chat_engine/engine_fixture.h"
 #include "chat_engine/mock_video_engine.h"
+#include "chat_engine/test_chat_engine.h"
 #include "mediacore/entries.h"
 #include "platform/simulated_audio.h"
-#include "system_wrappers/trace_capture.h"
+#include "system_wrappers/test_trace.h"
 
 namespace vocta::media {
 namespace {

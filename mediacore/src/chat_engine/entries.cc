@@ -3,7 +3,7 @@
 #include "chat_engine/chat_engine.h"
 #include "chat_engine/profile/device_profile.h"
 #include "chat_engine/trace_service_impl.h"
-#include "modules/audio_coding/audio_profile.h"
+#include "modules/audio_coding/codecs/audio_profile.h"
 #include "voice_engine/application_hooks.h"
 
 using namespace vocta;
@@ -28,7 +28,8 @@ media::IChatEngine* createChatEngine(const char* text) {
   static LiveProfile liveProfile;
   VoctaRTC::AudioProfile::Install(&liveProfile);
   profile::SetProfile(text);
-  return new media::ChatEngine({});
+  return new media::ChatEngine(
+      {.videoEngine = media::createVideoEngine, .streaming = media::createGroupConfStreaming});
 }
 
 void destroyChatEngine(media::IChatEngine* engine) {

@@ -4,44 +4,19 @@
 
 #include <string>
 
+#include "mocks/mock_i_video_engine.h"
 #include "video_engine/group_conf_streaming.h"
 #include "video_engine/video_engine.h"
 
 namespace vocta::media {
 
-class MockVideoEngine : public VideoEngine {
+class MockVideoEngine : public MockIVideoEngine<VideoEngine> {
  public:
   using Role = IChatEngine::MEDIA_ENGINE_ROLE_TYPE;
 
-  MOCK_METHOD(int, init, (), (override));
-  MOCK_METHOD(int, terminate, (), (override));
-  MOCK_METHOD(int, setListener, (IVideoListener*), (override));
-  MOCK_METHOD(int, receiveNetPacket, (uint32_t, const IVideoListener::PacketInfo&), (override));
-  MOCK_METHOD(int, receiveRtcpPacket, (uint32_t, const void*, uint32_t, bool), (override));
-  MOCK_METHOD(int, startCapture, (), (override));
-  MOCK_METHOD(int, stopCapture, (), (override));
-  MOCK_METHOD(bool, isCapturing, (), (override));
-  MOCK_METHOD(int, startLocalRender, (), (override));
-  MOCK_METHOD(int, stopLocalRender, (), (override));
-  MOCK_METHOD(int, startRemoteRender, (uint32_t), (override));
-  MOCK_METHOD(bool, isRemoteRendering, (), (override));
-  MOCK_METHOD(int, setCodec, (int), (override));
-  MOCK_METHOD(int, setCodecResolution, (int, int), (override));
-  MOCK_METHOD(int, setMaxVideoBitrate, (int), (override));
-  MOCK_METHOD(int, RequestSendKeyFrame, (uint32_t), (override));
-  MOCK_METHOD(int, getSendTargetBitRate, (), (override));
-  MOCK_METHOD(int, requestEncodeStreamByUser, (uint32_t, VideoStreamType), (override));
-  MOCK_METHOD(int, setVideoMinimumPlayout, (uint32_t, int), (override));
-  MOCK_METHOD(int, setActualSendBitrate, (int, int), (override));
-  MOCK_METHOD(void, checkUserOffline, (), (override));
-
   MOCK_METHOD(int, setClientRole, (Role, bool), (override));
   MOCK_METHOD(int, EnableLocalVideoCapture, (bool), (override));
-  MOCK_METHOD(int, numberOfCaptureDevices, (), (override));
-  MOCK_METHOD(int, getCaptureDevice, (uint32_t, char*, uint32_t, char*, uint32_t), (override));
   MOCK_METHOD(const char*, getCaptureDeviceId, (), (override));
-  MOCK_METHOD(int, setCaptureDevice, (int), (override));
-  MOCK_METHOD(int, setCaptureDevice, (const char*), (override));
   MOCK_METHOD(int, setCaptureRotation, (int), (override));
   MOCK_METHOD(int, getCameraParameter, (const std::string&, std::string&), (override));
   MOCK_METHOD(int, StartVideoFile, (const char*), (override));
@@ -50,7 +25,6 @@ class MockVideoEngine : public VideoEngine {
   MOCK_METHOD(int, stopDesktopCapture, (), (override));
   MOCK_METHOD(int, setWindowSharingID, (int), (override));
   MOCK_METHOD(void, enableLocalVideoSend, (bool), (override));
-  MOCK_METHOD(int, setCodecRates, (uint32_t, uint32_t), (override));
   MOCK_METHOD(int, adjustCodecFrameRates, (int), (override));
   MOCK_METHOD(int, EnableLowBitRateStream, (bool), (override));
   MOCK_METHOD(int, EnableAutoVideoResize, (bool), (override));
@@ -59,7 +33,6 @@ class MockVideoEngine : public VideoEngine {
   MOCK_METHOD(int, SwitchServerMode, (bool), (override));
   MOCK_METHOD(int, enableLocalVideoRender, (bool), (override));
   MOCK_METHOD(int, EnableLocalViewMirror, (bool), (override));
-  MOCK_METHOD(int, stopRemoteRender, (), (override));
   MOCK_METHOD(int, stopRemoteVideo, (uint32_t), (override));
   MOCK_METHOD(void, EnableRemoteVideo, (uint32_t, bool), (override));
   MOCK_METHOD(void, SetUserStream, (uint32_t, int), (override));
@@ -72,6 +45,13 @@ class MockVideoEngine : public VideoEngine {
   MOCK_METHOD(int, setDefaultLiveVideoDelay, (int), (override));
   MOCK_METHOD(int, SetVideoQosInterval, (int), (override));
   MOCK_METHOD(const char*, getUserParams, (uint32_t), (override));
+  MOCK_METHOD(const char*, getUserParams, (), (override));
+  MOCK_METHOD(void, EnableManyParties, (bool), (override));
+  MOCK_METHOD(void, EnableCropping, (bool), (override));
+  MOCK_METHOD(int, setCameraParameter, (const std::string&, const std::string&), (override));
+  MOCK_METHOD(int, DeliverTexture, (VoctaRTC::I420VideoFrame&), (override));
+  MOCK_METHOD(bool, isLocalRendering, (), (override));
+  MOCK_METHOD(int, stopRemoteRenderWithUid, (uint32_t), (override));
 };
 
 class MockGroupConfStreaming : public GroupConfStreaming {

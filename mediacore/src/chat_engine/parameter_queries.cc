@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <string_view>
 
 #include "chat_engine/chat_engine_parameter_helper.h"
@@ -29,11 +30,14 @@ struct DeviceList {
   int (Audio::*name)(int, char*, char*);
   int (Audio::*current)(char*);
   int (Audio::*volume)(unsigned&);
+  const Audio::DeviceChoice& (Audio::*chosen)() const;
 };
 constexpr DeviceList kPlayout = {&Audio::getNumOfPlayoutDevices, &Audio::getPlayoutDeviceName,
-                                 &Audio::getCurrentPlayoutDevice, &Audio::getSpeakerDeviceVolume};
+                                 &Audio::getCurrentPlayoutDevice, &Audio::getSpeakerDeviceVolume,
+                                 &Audio::chosenPlayoutDevice};
 constexpr DeviceList kRecording = {&Audio::getNumOfRecordingDevices, &Audio::getRecordingDeviceName,
-                                   &Audio::getCurrentRecordingDevice, &Audio::getMicrophoneDeviceVolume};
+                                   &Audio::getCurrentRecordingDevice, &Audio::getMicrophoneDeviceVolume,
+                                   &Audio::chosenRecordingDevice};
 
 cJSON* describe(int index, const char* id, const char* name) {
   cJSON* const description = cJSON_CreateArray();
@@ -97,17 +101,20 @@ cJSON* nameOne(Audio& audio, const char* arguments) {
   return describeDevice(audio, kList, indexFrom(arguments));
 }
 
-// Its id, as it was listed and can be chosen. The device itself tells its name.
+// Its id, as it was listed and can be chosen. The device itself tells its name: of several with that
+// name it is the chosen one, or else the first.
 template <const DeviceList& kList>
 cJSON* currentDevice(Audio& audio, const char*) {
   char current[kDeviceText] = "";
   if ((audio.*kList.current)(current) != 0) return nullptr;
+  const Audio::DeviceChoice& chosen = (audio.*kList.chosen)();
+  std::optional<std::string> found;
   for (int i = 0, count = countDevices(audio, kList); i < count; ++i) {
     char name[kDeviceText] = "", id[kDeviceText] = "";
-    const bool isKnown = (audio.*kList.name)(i, name, id) == 0;
-    if (isKnown && std::strcmp(name, current) == 0) return cJSON_CreateString(id);
+    if ((audio.*kList.name)(i, name, id) != 0 || std::strcmp(name, current) != 0) continue;
+    if (!found || chosen.index == i || chosen.id == id) found = id;
   }
-  return cJSON_CreateString(current);
+  return cJSON_CreateString(found.value_or(current).c_str());
 }
 
 template <const DeviceList& kList>

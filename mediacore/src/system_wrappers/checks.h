@@ -28,6 +28,9 @@
 
 namespace VoctaRTC {
 
+// Prints none: the crash report of the system has it.
+inline void DumpBacktrace() {}
+
 // The text of a failed check. Its end aborts the process.
 class FatalMessage {
  public:

@@ -29,4 +29,23 @@ void EventTracer::AddTraceEvent(char phase, const uint8_t* category_enabled, con
   }
 }
 
+void TraceEvent(TracePhase phase, const char* name, std::initializer_list<TraceArgument> arguments,
+                uint64_t id) {
+  const uint8_t* const enabled = EventTracer::GetCategoryEnabled("vrtc");
+  if (!*enabled) return;
+
+  constexpr int32_t kMaxArguments = 2;
+  const char* names[kMaxArguments];
+  uint8_t types[kMaxArguments];
+  uint64_t values[kMaxArguments];
+  int32_t count = 0;
+  for (const TraceArgument& argument : arguments) {
+    if (count == kMaxArguments) break;
+    names[count] = argument.name;
+    types[count] = argument.type;
+    values[count++] = argument.value;
+  }
+  EventTracer::AddTraceEvent(static_cast<char>(phase), enabled, name, id, count, names, types, values, 0);
+}
+
 }  // namespace VoctaRTC

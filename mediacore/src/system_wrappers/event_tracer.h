@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 
 // Hooks for an outside tool that records events with their times. Without one, a traced scope costs the test
 // of a byte.
@@ -23,6 +24,33 @@ class EventTracer {
                             int32_t argument_count, const char** argument_names,
                             const uint8_t* argument_types, const uint64_t* argument_values, uint8_t flags);
 };
+
+enum class TracePhase : char {
+  kInstant = 'I',
+  kCounter = 'C',
+  kAsyncBegin = 'S',
+  kAsyncStep = 'T',
+  kAsyncEnd = 'F',
+};
+
+// A named number or text of an event; the texts are literals.
+struct TraceArgument {
+  static constexpr uint8_t kInteger = 3;
+  static constexpr uint8_t kText = 6;
+
+  TraceArgument(const char* name, int64_t number) : name(name), type(kInteger), value(number) {}
+  TraceArgument(const char* name, const char* text)
+      : name(name), type(kText), value(reinterpret_cast<uintptr_t>(text)) {}
+
+  const char* name;
+  uint8_t type;
+  uint64_t value;
+};
+
+// Records one event of the category "vrtc", with at most two arguments. `id` ties together the events of one
+// asynchronous task.
+void TraceEvent(TracePhase phase, const char* name, std::initializer_list<TraceArgument> arguments = {},
+                uint64_t id = 0);
 
 namespace trace_event_internal {
 

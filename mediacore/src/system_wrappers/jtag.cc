@@ -16,7 +16,6 @@ namespace {
 
 constexpr int kUserSlots = 40;
 constexpr int kSharedSlot = kUserSlots - 1;
-constexpr uint32_t kSelfViewUid = 4097;
 constexpr size_t kMinPacketSize = 16;
 constexpr int kMaxId = kJtagVosTimeout;
 
@@ -72,7 +71,7 @@ int Width(int32_t size) { return static_cast<uint32_t>(size) >> 16; }
 int Height(int32_t size) { return size & 0xFFFF; }
 int32_t Size(int width, int height) { return static_cast<int32_t>(width * 65536u + height); }
 
-bool IsLocal(uint32_t uid) { return uid == 0 || uid == kSelfViewUid; }
+bool IsLocal(uint32_t uid) { return uid == 0; }
 
 // All of it is used under `_theRegLock`.
 class Registers {
@@ -225,7 +224,7 @@ std::atomic<bool> _enableProfiling = false;
 CriticalSection _theRegLock;
 
 Registers& TheRegisters() {
-  static Registers registers;
+  [[clang::no_destroy]] static Registers registers;  // the process may end in a call
   return registers;
 }
 

@@ -37,7 +37,7 @@ void jtagLockedWriteRegister(int id, uint32_t value);
 void jtagLockedIncreaseCounter(int id);
 
 // 39 remote users have counters of their own; all others share one set. Each event of a user takes a free set
-// for them, so allocating only brings that forward. The user ids 0 and 4097 are the local user.
+// for them, so allocating only brings that forward. User 0 is the local one.
 void jtagAllocUserCounters(uint32_t uid);
 void jtagReleaseUserCounters(uint32_t uid);
 

@@ -14,13 +14,13 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/host.h"
 #include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {
 
 constexpr size_t kMaxName = 63;
-constexpr size_t kMaxSystemName = 15;  // longer ones are refused, not cut
 constexpr size_t kStackSize = 0x100000;
 constexpr std::chrono::seconds kStartLimit{10};
 constexpr std::chrono::seconds kStopLimit{10};
@@ -60,7 +60,7 @@ struct ThreadState {
 };
 
 void ThreadState::Run() {
-  if (!name.empty()) pthread_setname_np(pthread_self(), name.substr(0, kMaxSystemName).c_str());
+  if (!name.empty()) host::nameThread(name);
   SetPriority(priority);
   TraceStart();
   std::unique_lock hold(flag_lock);

@@ -10,9 +10,9 @@
 
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/process_thread.h"
+#include "system_wrappers/test_trace.h"
 #include "system_wrappers/thread_wrapper.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace_capture.h"
 
 namespace VoctaRTC {
 namespace {

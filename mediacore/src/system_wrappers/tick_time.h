@@ -19,4 +19,10 @@ class TickTime {
   static void UseRealClock();
 };
 
+// For tests: the clock is fake while this lives.
+struct ScopedFakeClock {
+  explicit ScopedFakeClock(int64_t start_ms = 100'000) { TickTime::UseFakeClock(start_ms); }
+  ~ScopedFakeClock() { TickTime::UseRealClock(); }
+};
+
 }  // namespace VoctaRTC

@@ -15,7 +15,7 @@
 #include "system_wrappers/checks.h"
 #include "system_wrappers/event_tracer.h"
 #include "system_wrappers/log_message.h"
-#include "system_wrappers/trace_capture.h"
+#include "system_wrappers/test_trace.h"
 #include "system_wrappers/trace_impl.h"
 
 namespace VoctaRTC {

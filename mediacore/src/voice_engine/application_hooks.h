@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 
 #include "mediacore/i_audio_frame_observer.h"
 #include "modules/audio_coding/audio_coding_module.h"
@@ -11,13 +12,25 @@
 
 namespace VoctaRTC {
 
+class VCMVideoFileCallback;
+
 // Listens to one coding module: to what it encodes, or to what it plays of one user.
 class ICMFile : public ACMAudioFileCallback {
  public:
   virtual void Start() = 0;
   virtual void Stop() = 0;
   virtual void Release() = 0;
+
+  // The video engine asks for files of its own. Only a file with a callback sees the coded pictures.
+  virtual VCMVideoFileCallback* VideoCallback() { return nullptr; }
+  virtual void StartVideo() {}
+  virtual void SetVideoRotation(int degrees) {}
 };
+
+struct ICMFileReleaser {
+  void operator()(ICMFile* file) const { file->Release(); }
+};
+using ICMFilePtr = std::unique_ptr<ICMFile, ICMFileReleaser>;
 
 class ICMFileObserver {
  public:

@@ -5,6 +5,7 @@
 
 namespace VoctaRTC {
 
+class Config;
 class TraceCallback;
 
 // The voice of a call: captures, processes, encodes and sends, receives, decodes, mixes and plays. It's used
@@ -20,6 +21,8 @@ class TraceCallback;
 class AudioEngine {
  public:
   static AudioEngine* Create();
+  // The configuration stays the caller's, and outlives the engine.
+  static AudioEngine* Create(const Config& config);
   // Lets the engine go and clears the caller's pointer. False for null.
   static bool Delete(AudioEngine*& engine);
 

@@ -7,8 +7,6 @@
 namespace VoctaRTC {
 namespace {
 
-std::atomic<int32_t> instances = 0;
-
 // The interface, with a reference for its user.
 template <class Interface>
 Interface* Take(AudioEngine* engine, Interface AudioEngineImpl::*interface) {
@@ -32,12 +30,16 @@ int AudioEngineImpl::Release() {
   return 0;
 }
 
-AudioEngine* AudioEngine::Create() {
-  const int32_t instance_id = ++instances;
+AudioEngine* GetAudioEngine(const Config* config, bool owns_config) {
+  const int32_t instance_id = ++gChatEngineInstanceCounter;
   auto* const engine = new AudioEngineImpl(instance_id, VoiceModules::Create(instance_id));
+  if (owns_config) engine->own_config.reset(config);
   engine->AddRef();
   return engine;
 }
+
+AudioEngine* AudioEngine::Create() { return GetAudioEngine(new Config, true); }
+AudioEngine* AudioEngine::Create(const Config& config) { return GetAudioEngine(&config, false); }
 
 bool AudioEngine::Delete(AudioEngine*& engine) {
   if (engine == nullptr) return false;

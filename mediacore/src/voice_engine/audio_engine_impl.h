@@ -2,17 +2,24 @@
 
 #include <atomic>
 
+#include "system_wrappers/config.h"
 #include "voice_engine/audio_engine.h"
-#include "voice_engine/che_audio_processing_impl.h"
-#include "voice_engine/che_base_impl.h"
-#include "voice_engine/che_codec_impl.h"
-#include "voice_engine/che_hardware_impl.h"
-#include "voice_engine/che_network_impl.h"
-#include "voice_engine/che_volume_control_impl.h"
+#include "voice_engine/interfaces/che_audio_processing_impl.h"
+#include "voice_engine/interfaces/che_base_impl.h"
+#include "voice_engine/interfaces/che_codec_impl.h"
+#include "voice_engine/interfaces/che_hardware_impl.h"
+#include "voice_engine/interfaces/che_network_impl.h"
+#include "voice_engine/interfaces/che_volume_control_impl.h"
+#include "voice_engine/interfaces/voe_video_sync_impl.h"
 #include "voice_engine/shared_data.h"
-#include "voice_engine/voe_video_sync_impl.h"
 
 namespace VoctaRTC {
+
+// Engines made so far; each takes the new count as its id.
+inline std::atomic<int32_t> gChatEngineInstanceCounter = 0;
+
+// An engine with one reference.
+AudioEngine* GetAudioEngine(const Config* config, bool owns_config);
 
 // Deletes itself with its last reference. It begins with none.
 class AudioEngineImpl final : public AudioEngine, public EngineReferences {
@@ -22,6 +29,7 @@ class AudioEngineImpl final : public AudioEngine, public EngineReferences {
   int AddRef() override { return ++references_; }
   int Release() override;
 
+  std::unique_ptr<const Config> own_config;  // null when it is the creator's
   SharedData shared;
   ChEBaseImpl base{shared};
   ChEAudioProcessingImpl audio_processing{shared};

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <thread>
 
-#include "modules/audio_coding/audio_profile.h"
+#include "modules/audio_coding/codecs/audio_profile.h"
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/test_engine.h"
@@ -34,7 +34,10 @@ class Wire final : public ChETransport {
   int SendPacket(const void* packet, uint16_t length, uint32_t payload_type, SpeechFlag speech,
                  uint32_t timestamp) override {
     ++packets;
-    if (lose_every > 0 && packets % lose_every == 0) return ++sequence_number_, 0;
+    if (lose_every > 0 && packets % lose_every == 0) {
+      ++sequence_number_;
+      return 0;
+    }
     return receiver_->network.ReceivedRawPacket(uid_, packet, length, static_cast<int>(payload_type),
                                                 timestamp, sequence_number_++) < 0
                ? -1
@@ -90,7 +93,7 @@ class CallTest : public testing::Test {
 
 TEST_F(CallTest, EveryCodecCarriesTheVoice) {
   StartCall("OPUS");
-  for (const char* name : {"OPUS", "OPUSFB", "HWAAC", "AACLC", "HEAAC"}) {
+  for (const char* name : {"RYXA", "OQTA", "SILKWB", "G722", "OPUS", "OPUSFB", "HWAAC", "AACLC", "HEAAC"}) {
     SCOPED_TRACE(name);
     ASSERT_EQ(speaker_->codec.SetSendCodec(CodecNamed(name)), 0);
     EXPECT_GT(ShareOfTone(Talk(150), 440, TestDevice::kSampleRateHz), 0.8);
@@ -112,7 +115,17 @@ TEST_F(CallTest, RedundantPacketsAreUnderstood) {
   ASSERT_EQ(speaker_->codec.SetREDStatus(true), 0);
   bool enabled = false;
   EXPECT_EQ(speaker_->codec.GetREDStatus(enabled), 1);
-  EXPECT_GT(ShareOfTone(Talk(200), 440, TestDevice::kSampleRateHz), 0.99);
+  listener_->base.SetNetEQMinimumPlayoutDelay(0, 100);  // the copy comes a packet later
+  Talk(200);
+  // Concealment would keep the pitch: a tone that changes shows whether the lost frames were played.
+  wire_.lose_every = 2;
+  std::vector<int16_t> heard;
+  for (int i = 0; i < 200; ++i) {
+    const TestDevice::Block block = Step(now_ / 2 % 2 ? 400 : 1000);
+    heard.insert(heard.end(), block.begin(), block.end());
+  }
+  for (const double hz : {400, 1000})
+    EXPECT_GT(ShareOfTone(heard, hz, TestDevice::kSampleRateHz), 0.15) << hz;
 }
 
 class SpeakerReports final : public ChENetEQ {
@@ -190,8 +203,19 @@ TEST_F(CallRecordingTest, HoldsBothSides) {
   EXPECT_GT(both.size(), 190u * 320);
   const std::vector<int16_t> settled(both.begin() + both.size() / 2, both.end());
   EXPECT_NEAR(ShareOfTone(settled, 1000, 32000), 0.5, 0.1);
+  EXPECT_NEAR(ShareOfTone(settled, 440, 32000), 0.5, 0.1);
   EXPECT_GT(ShareOfTone(Read(near_end), 1000, 32000), 0.9);
-  EXPECT_LT(ShareOfTone(Read(far_end), 1000, 32000), 0.01);
+  EXPECT_GT(ShareOfTone(Read(far_end), 440, 32000), 0.8);
+}
+
+TEST_F(CallRecordingTest, GoesOnWithoutTheMicrophone) {
+  StartCall("OPUS");
+  const TestFile call("call.wav");
+  ASSERT_EQ(listener_->base.StartCallRecording(call.path()), 0);
+  Talk(200);
+  listener_->base.StopCallRecording();
+  EXPECT_GT(Read(call).size(), 180u * 320);
+  EXPECT_GT(ShareOfTone(Read(call), 440, 32000), 0.8);
 }
 
 // An application that brings a tone in place of the microphone and listens for it at the loudspeaker.

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "common_audio/audio_frame_operations.h"
-#include "modules/audio_coding/audio_profile.h"
+#include "modules/audio_coding/codecs/audio_profile.h"
 #include "system_wrappers/log_message.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/engine_event_data.h"
@@ -48,7 +48,8 @@ void LogFailure(int result, const char* operation, const char* name, int value) 
 
 int MicrophoneGain::FromDevice(uint32_t device_level, uint32_t device_maximum, bool steered) {
   current_ = device_level;
-  maximum_ = std::max(device_level, device_maximum);
+  // The level manager proposes levels in every mode; of a maximum of 0, none reaches the device.
+  maximum_ = steered ? std::max(device_level, device_maximum) : 0;
   given_ = steered && device_maximum > 0
                ? static_cast<int>((uint64_t{device_level} * kMaxLevel + maximum_ / 2) / maximum_)
                : 0;

@@ -8,8 +8,8 @@
 #include "common_audio/resampler/push_resampler.h"
 #include "modules/audio_device/audio_level.h"
 #include "system_wrappers/critical_section_wrapper.h"
-#include "voice_engine/call_recorder.h"
-#include "voice_engine/looping_file.h"
+#include "voice_engine/files/call_recorder.h"
+#include "voice_engine/files/looping_file.h"
 #include "voice_engine/mixer/raw_audio_handler.h"
 #include "voice_engine/shared_data.h"
 

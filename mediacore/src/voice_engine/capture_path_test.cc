@@ -6,7 +6,7 @@
 #include <string>
 
 #include "common_audio/audio_file/audio_file_writer_wave.h"
-#include "modules/audio_processing/absent_audio_processing.h"
+#include "modules/audio_processing/audio_processing_impl.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/test_engine.h"
 
@@ -41,15 +41,27 @@ TEST(MicrophoneGainTest, ForgivesTheDeviceItsRounding) {
   EXPECT_EQ(gain.FromDevice(2, 10, true), 51);
 }
 
+TEST(MicrophoneGainTest, LeavesTheDeviceAloneUnlessItSteers) {
+  MicrophoneGain gain;
+  EXPECT_EQ(gain.FromDevice(100, 0, false), 0);
+  EXPECT_EQ(gain.ToDevice(240), 0u);
+}
+
 // Wants the microphone louder and hears it howl.
-class WatchfulProcessing final : public AbsentAudioProcessing {
+class WatchfulProcessing final : public AudioProcessingImpl {
  public:
-  struct Gain : GainControl {
+  WatchfulProcessing() : AudioProcessingImpl(0) { Initialize(); }
+
+  struct Gain : GainControlImpl {
+    using GainControlImpl::GainControlImpl;
     AgcModes mode() const override { return kAgcAdaptiveAnalog; }
-    int stream_analog_level() override { return wanted >= 0 ? wanted : GainControl::stream_analog_level(); }
+    int stream_analog_level() override {
+      return wanted >= 0 ? wanted : GainControlImpl::stream_analog_level();
+    }
     int wanted = -1;
   };
-  struct Howling : ExceptionDetection {
+  struct Howling : ExceptionDetectionImpl {
+    using ExceptionDetectionImpl::ExceptionDetectionImpl;
     int howling_state() override { return state; }
     int state = 0;
   };
@@ -57,8 +69,8 @@ class WatchfulProcessing final : public AbsentAudioProcessing {
   GainControl& gain_control() override { return gain; }
   ExceptionDetection& exception_detection() override { return howling; }
 
-  Gain gain;
-  Howling howling;
+  Gain gain{*this};
+  Howling howling{*this};
 };
 
 class Observer : public AudioEngineObserver {

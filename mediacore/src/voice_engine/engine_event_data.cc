@@ -17,7 +17,7 @@ ChatEngineEventData& GetEngineEventData() {
 
 ChatEngineEventData CopyEngineEventData() {
   Fields copy;
-  int32_t* const fields = GetEngineEventData().reserved;
+  int32_t* const fields = reinterpret_cast<int32_t*>(&GetEngineEventData());
   for (size_t i = 0; i < copy.size(); ++i) {
     copy[i] = std::atomic_ref(fields[i]).load(std::memory_order_relaxed);
   }

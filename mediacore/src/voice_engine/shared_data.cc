@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <utility>
 
+#include "codecs/g7221c/file_codec.h"
+
 namespace VoctaRTC {
 namespace {
 
@@ -21,7 +23,8 @@ VoiceModules VoiceModules::Create(int32_t instance_id) {
   return {.near_end = AudioProcessing::Create(instance_id),
           .far_end = AudioProcessing::Create(instance_id),
           .device = CreateDevice(instance_id, AudioDeviceModule::kPlatformDefaultAudio),
-          .coding = AudioCodingModule::Create(instance_id)};
+          .coding = AudioCodingModule::Create(instance_id),
+          .intro_codec = &g7221c::kFileCodec};
 }
 
 SharedData::SharedData(int32_t instance_id, VoiceModules modules, EngineReferences& references)
@@ -47,11 +50,11 @@ SharedData::~SharedData() {
 }
 
 int SharedData::set_audio_device_layer(AudioDeviceModule::AudioLayer layer) {
-  if (layer == device_layer_) return 0;
+  if (layer == audio_layer) return 0;
   DeviceReference replacement = CreateDevice(instance_id, layer);
   if (replacement == nullptr) return -1;
   device = std::move(replacement);
-  device_layer_ = layer;
+  audio_layer = layer;
   return 0;
 }
 

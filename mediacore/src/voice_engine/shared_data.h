@@ -85,9 +85,10 @@ class SharedData {
   Registration<AudioEngineObserver> observer;
   Registration<ChENetEQ> neteq;
   ICMFile* coding_module_file = nullptr;
-
- private:
-  AudioDeviceModule::AudioLayer device_layer_ = AudioDeviceModule::kPlatformDefaultAudio;
+  AudioDeviceModule::AudioLayer audio_layer = AudioDeviceModule::kPlatformDefaultAudio;
+  // With these, starting leaves the device alone: sound comes or goes in another way.
+  bool external_recording = false;
+  bool external_playout = false;
 };
 
 // The part of each interface that is the same.

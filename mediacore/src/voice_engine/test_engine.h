@@ -48,29 +48,70 @@ class TestDevice final : public AudioDeviceDummy {
     return init_result;
   }
 
-  int32_t SetPlayoutDevice(uint16_t index) override { return playout_device = index, 0; }
-  int32_t SetRecordingDevice(uint16_t index) override { return recording_device = index, 0; }
+  int32_t SetPlayoutDevice(uint16_t index) override {
+    playout_device = index;
+    return 0;
+  }
+  int32_t SetRecordingDevice(uint16_t index) override {
+    recording_device = index;
+    return 0;
+  }
+  int32_t SetPlayoutDevice(const char* id) override { return Choose(id, playout_device); }
+  int32_t SetRecordingDevice(const char* id) override { return Choose(id, recording_device); }
   int32_t InitPlayout() override { return 0; }
   int32_t InitRecording() override { return 0; }
-  int32_t StartPlayout() override { return playing = true, 0; }
-  int32_t StopPlayout() override { return playing = false, 0; }
+  int32_t StartPlayout() override {
+    playing = true;
+    return 0;
+  }
+  int32_t StopPlayout() override {
+    playing = false;
+    return 0;
+  }
   bool Playing() const override { return playing; }
   int32_t StartRecording() override {
     recording = recording_result == 0;
     ++recording_starts;
     return recording_result;
   }
-  int32_t StopRecording() override { return recording = false, 0; }
+  int32_t StopRecording() override {
+    recording = false;
+    return 0;
+  }
   bool Recording() const override { return recording; }
-  int32_t SetAGC(bool enable) override { return agc = enable, 0; }
+  int32_t SetAGC(bool enable) override {
+    agc = enable;
+    return 0;
+  }
 
-  int32_t SetSpeakerVolume(uint32_t volume) override { return speaker_volume = volume, 0; }
-  int32_t SpeakerVolume(uint32_t& volume) const override { return volume = speaker_volume, 0; }
-  int32_t MaxSpeakerVolume(uint32_t& volume) const override { return volume = 100, 0; }
-  int32_t SetMicrophoneVolume(uint32_t volume) override { return microphone_volume = volume, 0; }
-  int32_t MicrophoneVolume(uint32_t& volume) const override { return volume = microphone_volume, 0; }
-  int32_t MaxMicrophoneVolume(uint32_t& volume) const override { return volume = 100, 0; }
-  int32_t PlayoutDelay(uint16_t& delay_ms) const override { return delay_ms = playout_delay_ms, 0; }
+  int32_t SetSpeakerVolume(uint32_t volume) override {
+    speaker_volume = volume;
+    return 0;
+  }
+  int32_t SpeakerVolume(uint32_t& volume) const override {
+    volume = speaker_volume;
+    return 0;
+  }
+  int32_t MaxSpeakerVolume(uint32_t& volume) const override {
+    volume = 100;
+    return 0;
+  }
+  int32_t SetMicrophoneVolume(uint32_t volume) override {
+    microphone_volume = volume;
+    return 0;
+  }
+  int32_t MicrophoneVolume(uint32_t& volume) const override {
+    volume = microphone_volume;
+    return 0;
+  }
+  int32_t MaxMicrophoneVolume(uint32_t& volume) const override {
+    volume = 100;
+    return 0;
+  }
+  int32_t PlayoutDelay(uint16_t& delay_ms) const override {
+    delay_ms = playout_delay_ms;
+    return 0;
+  }
 
   // Answers question 1 with the state, and any other with its value.
   int32_t SoundDeviceControl(uint32_t code, void*, uint32_t, void* out, uint32_t*) override {
@@ -93,7 +134,17 @@ class TestDevice final : public AudioDeviceDummy {
   uint32_t microphone_volume = 50;
   uint16_t playout_delay_ms = 0;
 
+  // The one device that has an id.
+  static constexpr char kHeadsetId[] = "headset";
+  static constexpr uint16_t kHeadset = 5;
+
  private:
+  static int32_t Choose(const std::string& id, uint16_t& device) {
+    if (id != kHeadsetId) return -1;
+    device = kHeadset;
+    return 0;
+  }
+
   AudioDeviceBuffer* buffer_ = nullptr;
 };
 

@@ -30,7 +30,19 @@ class ChETransport {
 // mixer's lock held: return quickly and don't call the engine.
 class ChENetEQ {
  public:
-  using JitterStatistics = vocta::media::JitterStatistics;
+  // What the SDK gets, and behind it what stays in the media engine.
+  struct JitterStatistics : vocta::media::JitterStatistics {
+    uint32_t mean_buffer_ms = 0;
+    uint16_t packet_loss_percent = 0;
+    uint16_t expand_rate = 0;  // as the coding module reports it
+    uint16_t preemptive_percent = 0;
+    uint16_t accelerate_percent = 0;
+    uint32_t mean_waiting_ms = 0;
+    uint32_t median_waiting_ms = 0;
+    uint32_t min_waiting_ms = 0;
+    uint32_t max_waiting_ms = 0;
+    uint64_t period_counters[2] = {};  // begin at 0 with each report; the player counts nothing in them
+  };
   using SpeakerVolume = vocta::media::SpeakerVolume;
 
   virtual ~ChENetEQ() = default;

@@ -100,11 +100,21 @@ inline constexpr Setting<double> kMicSpacing{"micSpacing", 13};
 
 // Video.
 inline constexpr Setting<bool> kEnableDualStream{"enableDualStream"};
-inline constexpr Setting<bool> kLocalVideoMirroring{"localVideoMirroring"};
+inline constexpr Setting<bool> kLocalVideoMirroring{"localVideoMirroring", true};
+inline constexpr Setting<bool> kRemoteVideoMirroring{"remoteVideoMirroring"};
+inline constexpr Setting<int> kMaxVideoFrameRate{"maxVideoFrameRate", 15};
+inline constexpr Setting<int> kMaxBitRateSupported{"maxBitRateSupported", -1};
+inline constexpr Setting<int> kVideoStreamType{"videoStreamType"};
+inline constexpr Setting<int> kCvoId{"cvoID", 4};
+inline constexpr Setting<bool> kCustomRotation{"customRotation"};
+inline constexpr Setting<bool> kVideoRecording{"videoRecording"};
+inline constexpr Setting<bool> kLiveVideoKesu{"live_video_kesu"};
+inline constexpr Setting<bool> kZelapp{"zelapp"};
 inline constexpr Setting<bool> kStandardVp8{"standardVP8"};
-inline constexpr Setting<int> kVideoCodecIndex{"videoCodecIndex"};
+inline constexpr Setting<int> kVideoCodecIndex{"videoCodecIndex", 1};
 inline constexpr Setting<bool> kFaultHwEncoder{"faultHwEncoder"};
 inline constexpr Setting<bool> kH264HardwareEncoding{"h264HardwareEncoding", true};
 inline constexpr Setting<bool> kH264HardwareDecoding{"h264HardwareDecoding"};
+inline constexpr Setting<int> kH264KeyFrameInterval{"h264KeyFrameInterval", 12};
 
 }  // namespace vocta::profile

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <utility>
 
-#include "modules/audio_coding/audio_profile.h"
+#include "modules/audio_coding/codecs/audio_profile.h"
 #include "system_wrappers/trace.h"
 
 namespace VoctaRTC {

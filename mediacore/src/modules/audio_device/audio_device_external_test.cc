@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "modules/audio_coding/audio_profile.h"
+#include "modules/audio_coding/codecs/audio_profile.h"
 #include "modules/audio_device/mock_audio_transport.h"
 #include "system_wrappers/tick_time.h"
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "common_audio/routing_mode.h"
 #include "system_wrappers/module.h"
 
 namespace VoctaRTC {
@@ -30,12 +31,6 @@ class AudioTransport {
   virtual ~AudioTransport() = default;
 };
 
-// Where the loudspeaker's signal comes out.
-enum RoutingMode : int32_t {
-  kRoutingOther = 0,
-  kRoutingInternalSpeakers = 3,  // of a laptop
-};
-
 // Called by the module's Process, at most once a second.
 class AudioDeviceObserver {
  public:
@@ -55,7 +50,7 @@ class AudioDeviceObserver {
   virtual ~AudioDeviceObserver() = default;
 };
 
-// What a device tells of its streams. None fills it yet.
+// What a device tells of its streams. No device of this platform fills it.
 struct AudioParameters;
 
 // The voice engine's one handle on audio hardware: a platform device, or the external device, which only

@@ -12,16 +12,25 @@ using testing::StrictMock;
 
 class FakeDevice final : public AudioDeviceDummy {
  public:
-  int32_t Init() override { return ++inits, init_result; }
-  int32_t Terminate() override { return ++terminates, terminate_result; }
-  int32_t SetPlayoutBuffer(BufferType, uint16_t size_ms) override { return buffer_ms = size_ms, 0; }
+  int32_t Init() override {
+    ++inits;
+    return init_result;
+  }
+  int32_t Terminate() override {
+    ++terminates;
+    return terminate_result;
+  }
+  int32_t SetPlayoutBuffer(BufferType, uint16_t size_ms) override {
+    buffer_ms = size_ms;
+    return 0;
+  }
   int32_t SetStereoPlayout(bool) override { return stereo_result; }
   bool PlayoutWarning() const override { return playout_warning; }
   bool RecordingError() const override { return recording_error; }
   void ClearPlayoutWarning() override { playout_warning = false; }
   void ClearRecordingError() override { recording_error = false; }
   bool DataSourceChange(RoutingMode& mode) override {
-    mode = kRoutingInternalSpeakers;
+    mode = kRoutingSpeakerphone;
     return std::exchange(data_source_change, false);
   }
 
@@ -100,7 +109,7 @@ TEST_F(AudioDeviceModuleTest, WarningsAreReportedEvery5SecondsAndErrorsAlways) {
   EXPECT_EQ(module_.TimeUntilNextProcess(), 1000);
 
   device_->data_source_change = true;
-  EXPECT_CALL(observer, OnDataSourceChange(kRoutingInternalSpeakers));
+  EXPECT_CALL(observer, OnDataSourceChange(kRoutingSpeakerphone));
   module_.Process();
 }
 

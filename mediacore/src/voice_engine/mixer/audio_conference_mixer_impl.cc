@@ -5,7 +5,7 @@
 #include <span>
 #include <utility>
 
-#include "modules/audio_coding/audio_profile.h"
+#include "modules/audio_coding/codecs/audio_profile.h"
 #include "system_wrappers/trace.h"
 #include "voice_engine/mixer/frame_mixing.h"
 
@@ -90,6 +90,8 @@ AudioConferenceMixerImpl::AudioConferenceMixerImpl(int32_t id, std::unique_ptr<A
 
 bool AudioConferenceMixerImpl::Init() {
   if (limiter_ == nullptr) return false;
+  // The level manager would make the limiter amplify.
+  limiter_->enable_voice_activity_detection(false);
   GainControl& gain = limiter_->gain_control();
   return gain.set_mode(kAgcFixedDigital) == 0 && gain.set_target_level_dbfs(kLimiterTargetDbfs) == 0 &&
          gain.set_compression_gain_db(0) == 0 && gain.enable_limiter(true) == 0 && gain.Enable(true) == 0;

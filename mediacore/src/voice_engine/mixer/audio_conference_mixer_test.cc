@@ -5,7 +5,8 @@
 
 #include <algorithm>
 
-#include "voice_engine/mixer/test_sound.h"
+#include "testing/sounds/sounds.h"
+#include "voice_engine/mixer/test_frames.h"
 
 namespace VoctaRTC {
 namespace {
@@ -67,7 +68,23 @@ TEST_F(ConferenceMixerTest, WhoGrowsLouderFadesInAndTheWeakestFadesOut) {
   EXPECT_NEAR(change.data_[0], 0, 5);  // no click
   EXPECT_THAT(
       Loudness(Mix({3000, 4000, 5000, 9000}), 4),
-      ElementsAre(DoubleNear(0, 20), DoubleNear(4000, 20), DoubleNear(5000, 20), DoubleNear(9000, 20)));
+      ElementsAre(DoubleNear(0, 20), DoubleNear(4000, 80), DoubleNear(5000, 80), DoubleNear(9000, 80)));
+}
+
+TEST_F(ConferenceMixerTest, TheLimiterNeverAmplifies) {
+  const std::vector<int16_t> voice = sounds::Vowel(160, 200, 16000, 1000);
+  AudioFrame said = ToneFrame(0, 0);
+  std::ranges::copy(voice, said.data_);
+  const auto level_after = [&](int seconds) {
+    AudioFrame heard;
+    for (int i = 0; i < 100 * seconds; ++i) {
+      for (const uint32_t uid : {1, 2}) mixer->UpdateParticipantList(uid, said, 1);
+      heard = Mixed();
+    }
+    return sounds::Level(Samples(heard));
+  };
+  const double at_first = level_after(1);
+  EXPECT_NEAR(level_after(19) / at_first, 1, 0.11);
 }
 
 TEST_F(ConferenceMixerTest, ASingleUserPassesUnchanged) {

@@ -110,20 +110,31 @@ void AudioPlayer::Report(int frequency) {
   ACMNetworkStatistics network;
   coding_->NetworkStatistics(&network);
   const uint32_t max_depth = period_.depth_count < kMinDepths ? 0 : period_.max_depth;
-  neteq_->GetJitterStatistics(
-      uid_, {.lostFrames = network.lost_frames,
-             .maxBufferMs = static_cast<uint32_t>(Milliseconds(max_depth, frequency)),
-             .longestLossBurst = network.longest_loss_burst,
-             .firstSequence = first,
-             .lastSequence = last,
-             .missingRedundantFrames = network.redundant_frames_missing,
-             .distinctPackets = network.distinct_packets,
-             .insertedPackets = network.inserted_packets,
-             .latePackets = network.late_packets,
-             .decodeCalls = network.decode_calls,
-             .decodeCallsWithOutput = static_cast<uint16_t>(network.decode_calls_with_output),
-             .longLossBursts = network.long_loss_bursts,
-             .longLossBurstsMs = network.long_loss_bursts_ms});
+  ChENetEQ::JitterStatistics statistics{
+      {.lostFrames = network.lost_frames,
+       .maxBufferMs = static_cast<uint32_t>(Milliseconds(max_depth, frequency)),
+       .longestLossBurst = network.longest_loss_burst,
+       .firstSequence = first,
+       .lastSequence = last,
+       .missingRedundantFrames = network.redundant_frames_missing,
+       .distinctPackets = network.distinct_packets,
+       .insertedPackets = network.inserted_packets,
+       .latePackets = network.late_packets,
+       .decodeCalls = network.decode_calls,
+       .decodeCallsWithOutput = static_cast<uint16_t>(network.decode_calls_with_output),
+       .longLossBursts = network.long_loss_bursts,
+       .longLossBurstsMs = network.long_loss_bursts_ms}};
+  const auto percent = [](uint16_t rate_Q14) { return static_cast<uint16_t>(rate_Q14 / 163.84); };
+  statistics.mean_buffer_ms = mean_delay_ms_;
+  statistics.packet_loss_percent = percent(network.packet_loss_rate);
+  statistics.expand_rate = network.redundant_frames_missing;
+  statistics.preemptive_percent = percent(network.preemptive_rate);
+  statistics.accelerate_percent = percent(network.accelerate_rate);
+  statistics.mean_waiting_ms = network.mean_waiting_time_ms;
+  statistics.median_waiting_ms = network.median_waiting_time_ms;
+  statistics.min_waiting_ms = network.min_waiting_time_ms;
+  statistics.max_waiting_ms = network.max_waiting_time_ms;
+  neteq_->GetJitterStatistics(uid_, statistics);
 }
 
 bool AudioPlayer::Expire() const { return TickTime::Milliseconds() - last_received_ms_ > kExpiryMs; }

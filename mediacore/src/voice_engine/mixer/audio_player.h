@@ -58,10 +58,6 @@ class AudioPlayer {
   int SetOriginalPackSize(int samples, int frames, int interleave);
 
  private:
-  struct FileReleaser {
-    void operator()(ICMFile* file) const { file->Release(); }
-  };
-
   // The jitter buffer's depth between two reports, in timestamps.
   struct Period {
     int pulls = 0;
@@ -76,7 +72,7 @@ class AudioPlayer {
 
   const uint32_t uid_;
   Statistics& engine_;
-  std::unique_ptr<ICMFile, FileReleaser> file_;
+  ICMFilePtr file_;
   const std::unique_ptr<AudioCodingModule> coding_;
   ChENetEQ* neteq_ = nullptr;
 

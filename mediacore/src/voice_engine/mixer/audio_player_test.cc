@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "system_wrappers/tick_time.h"
-#include "voice_engine/mixer/test_sound.h"
+#include "voice_engine/mixer/test_frames.h"
 #include "voice_engine/mixer/test_voice_packets.h"
 
 namespace VoctaRTC {
@@ -42,7 +42,7 @@ class AudioPlayerTest : public testing::Test {
 };
 
 TEST_F(AudioPlayerTest, ThePayloadTypeChoosesTheDecoder) {
-  const std::vector<uint8_t> sound = L16(Tone(400, 8000, 16000));
+  const std::vector<uint8_t> sound = L16(sounds::ToneBlock(400, 8000, 16000));
   std::vector<uint8_t> redundant = sound;
   redundant.insert(redundant.begin(), kL16At16kHz);
   struct Case {
@@ -69,7 +69,7 @@ TEST_F(AudioPlayerTest, SaysWhyAPayloadWasRefused) {
 TEST_F(AudioPlayerTest, PlaysWhatCameAtTheRateThatIsAskedFor) {
   AudioFrame frame;
   for (int i = 0; i < 50; ++i) {
-    Push(L16(Tone(400, 8000, 16000, i)), kL16At16kHz);
+    Push(L16(sounds::ToneBlock(400, 8000, 16000, i)), kL16At16kHz);
     frame = Pull(48000);
   }
   EXPECT_EQ(frame.samples_per_channel_, 480);
@@ -77,7 +77,7 @@ TEST_F(AudioPlayerTest, PlaysWhatCameAtTheRateThatIsAskedFor) {
 }
 
 TEST_F(AudioPlayerTest, ExpiresAfterFifteenSecondsOfNothing) {
-  Push(L16(Tone(400, 8000, 16000)), kL16At16kHz);
+  Push(L16(sounds::ToneBlock(400, 8000, 16000)), kL16At16kHz);
   TickTime::AdvanceFakeClock(15'000);
   EXPECT_FALSE(player.Expire());
   TickTime::AdvanceFakeClock(1);
@@ -100,7 +100,7 @@ TEST_F(AudioPlayerTest, ReportsEveryTwoSecondsHowTheVoiceArrived) {
     if (is_lost) {
       ++next_;
     } else {
-      Push(L16(Tone(400, 8000, 16000, i)), kL16At16kHz);
+      Push(L16(sounds::ToneBlock(400, 8000, 16000, i)), kL16At16kHz);
     }
     Pull();
   }

@@ -5,7 +5,7 @@
 #include <set>
 #include <string>
 
-#include "voice_engine/mixer/test_sound.h"
+#include "voice_engine/mixer/test_frames.h"
 
 namespace VoctaRTC {
 namespace {

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "common_audio/resampler/simple_resampler.h"
-#include "modules/audio_coding/audio_profile.h"
+#include "modules/audio_coding/codecs/audio_profile.h"
 #include "system_wrappers/trace.h"
 #include "voice_engine/mixer/frame_mixing.h"
 
@@ -21,7 +21,7 @@ constexpr int kRecapFrames = 512;
 
 // The file that played when an engine ended, for the next one.
 std::mutex file_state_lock;
-AudioFileStateStruct AudioFileMixingState;
+[[clang::no_destroy]] AudioFileStateStruct AudioFileMixingState;
 
 }  // namespace
 
@@ -153,20 +153,32 @@ int OutputMixer::GetPlayoutTimestampNir(uint32_t uid, uint32_t& timestamp) {
 }
 
 int OutputMixer::GetJitterBufferDelayMs(uint32_t uid, int& delay_ms) {
-  return ForPlayer(uid, [&](AudioPlayer& player) { return delay_ms = player.GetJitterBufferDelayMs(), 0; });
+  return ForPlayer(uid, [&](AudioPlayer& player) {
+    delay_ms = player.GetJitterBufferDelayMs();
+    return 0;
+  });
 }
 
 int OutputMixer::GetLastReceivedTimeMs(uint32_t uid, int64_t& time_ms) {
-  return ForPlayer(uid, [&](AudioPlayer& player) { return time_ms = player.GetLastReceivedTimeMs(), 0; });
+  return ForPlayer(uid, [&](AudioPlayer& player) {
+    time_ms = player.GetLastReceivedTimeMs();
+    return 0;
+  });
 }
 
 // Voice packets carry neither RTP nor NTP time.
 int OutputMixer::GetLastReceivedTimestamp(uint32_t uid, uint32_t& timestamp) {
-  return ForPlayer(uid, [&](AudioPlayer&) { return timestamp = 0, 0; });
+  return ForPlayer(uid, [&](AudioPlayer&) {
+    timestamp = 0;
+    return 0;
+  });
 }
 
 int OutputMixer::GetNTP(uint32_t uid, uint32_t& seconds, uint32_t& fraction) {
-  return ForPlayer(uid, [&](AudioPlayer&) { return seconds = fraction = 0, 0; });
+  return ForPlayer(uid, [&](AudioPlayer&) {
+    seconds = fraction = 0;
+    return 0;
+  });
 }
 
 // ---- Settings of the mix

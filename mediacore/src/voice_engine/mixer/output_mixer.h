@@ -8,14 +8,15 @@
 
 #include "common_audio/audio_frame.h"
 #include "common_audio/resampler/push_resampler.h"
+#include "modules/audio_device/audio_level.h"
 #include "modules/audio_processing/audio_processing.h"
+#include "modules/audio_processing/stages/universal_gain_processor.h"
 #include "system_wrappers/critical_section_wrapper.h"
 #include "voice_engine/mixer/audio_conference_mixer.h"
 #include "voice_engine/mixer/audio_player.h"
 #include "voice_engine/mixer/binaural_mixer.h"
 #include "voice_engine/mixer/farend_file.h"
 #include "voice_engine/mixer/raw_audio_handler.h"
-#include "voice_engine/mixer/universal_gain_processor.h"
 
 namespace VoctaRTC {
 
@@ -46,6 +47,12 @@ class OutputMixer {
   // Writes 10 ms in the device's format.
   int PullMixedData(uint32_t samples_per_channel, uint8_t bytes_per_frame, uint8_t channels,
                     uint32_t sample_rate_hz, int16_t* samples, uint32_t& samples_written);
+  // Measures the level of the last mix.
+  int DoOperationsOnCombinedSignal() {
+    output_level_.ComputeLevel(mixed_frame_);
+    return 0;
+  }
+  const AudioLevel& output_level() const { return output_level_; }
   // What the last PullMixedData mixed. For the thread that pulls.
   const AudioFrame& mixed_frame() const { return mixed_frame_; }
 
@@ -161,6 +168,7 @@ class OutputMixer {
 
   AudioFrame pull_frame_;
   AudioFrame mixed_frame_;
+  AudioLevel output_level_;
   PushResampler output_resampler_;
   PushResampler reverse_resampler_;
 };

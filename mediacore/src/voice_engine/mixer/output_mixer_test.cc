@@ -12,10 +12,10 @@
 #include <thread>
 
 #include "common_audio/audio_file/audio_file_writer_wave.h"
-#include "modules/audio_coding/audio_profile.h"
-#include "modules/audio_processing/absent_audio_processing.h"
+#include "modules/audio_coding/codecs/audio_profile.h"
+#include "modules/audio_processing/audio_processing_impl.h"
 #include "system_wrappers/tick_time.h"
-#include "voice_engine/mixer/test_sound.h"
+#include "voice_engine/mixer/test_frames.h"
 #include "voice_engine/mixer/test_voice_packets.h"
 
 namespace VoctaRTC {
@@ -29,8 +29,10 @@ using testing::ElementsAre;
 double ToneOf(uint32_t uid) { return 400.0 * uid; }
 
 // Keeps what it gets of the far end.
-class NearEnd final : public AbsentAudioProcessing {
+class NearEnd final : public AudioProcessingImpl {
  public:
+  NearEnd() : AudioProcessingImpl(0) { Initialize(); }
+
   int AnalyzeReverseStream(AudioFrame* frame) override {
     played = *frame;
     return 0;
@@ -64,7 +66,7 @@ class OutputMixerTest : public testing::Test {
     std::vector<int16_t> heard;
     for (int i = 0; i < blocks; ++i, ++time) {
       for (const uint32_t uid : users) {
-        const std::vector<uint8_t> payload = L16(Tone(ToneOf(uid), 4000, 16000, time));
+        const std::vector<uint8_t> payload = L16(sounds::ToneBlock(ToneOf(uid), 4000, 16000, time));
         mixer.PushPayload(uid, payload, kL16At16kHz, time * 160u, static_cast<uint16_t>(time), 1);
       }
       heard = Play(channels);
@@ -91,7 +93,8 @@ class OutputMixerTest : public testing::Test {
   void WriteFile(int blocks, int sample_rate_hz = 16000) {
     AudioFileWriterWave writer;
     ASSERT_TRUE(writer.AudioFileOpen(path.c_str(), sample_rate_hz, 1));
-    for (int i = 0; i < blocks; ++i) writer.AudioFileWrite(Tone(ToneOf(9), 4000, sample_rate_hz, i).data());
+    for (int i = 0; i < blocks; ++i)
+      writer.AudioFileWrite(sounds::ToneBlock(ToneOf(9), 4000, sample_rate_hz, i).data());
     writer.AudioFileClose();
   }
 
@@ -133,8 +136,8 @@ TEST_F(OutputMixerTest, ASingleTalkerIsHeardSampleBySample) {
   OpusDecoder* const judge = opus_decoder_create(kRate, 1, nullptr);
   std::vector<int16_t> expected, heard;
   for (uint16_t n = 0; n < 100; ++n) {
-    std::vector<int16_t> said = Tone(300, 8000, kRate, 2 * n);
-    std::ranges::copy(Tone(300, 8000, kRate, 2 * n + 1), std::back_inserter(said));
+    std::vector<int16_t> said = sounds::ToneBlock(300, 8000, kRate, 2 * n);
+    std::ranges::copy(sounds::ToneBlock(300, 8000, kRate, 2 * n + 1), std::back_inserter(said));
     std::vector<uint8_t> packet(1000);
     packet.resize(opus_encode(encoder, said.data(), kFrame, packet.data(), 1000));
     int16_t decoded[kFrame];
@@ -309,8 +312,9 @@ TEST_F(OutputMixerTest, TheNextEngineGoesOnWithTheFile) {
 
   next.StopRenderFarendAudioFile();
   next.StoreFarendAudioFileState();
-  next.RestoreFarendAudioFileState();
-  EXPECT_FALSE(next.AudioFileMixingFinished());
+  OutputMixer third(1, near_end, engine);
+  third.RestoreFarendAudioFileState();
+  EXPECT_LE(third.GetRenderFarendAudioFileLengthMs(), 0);  // a file that was stopped stays so
 }
 
 // ---- The application
@@ -364,7 +368,7 @@ TEST_F(OutputMixerTest, ServesThreeThreads) {
     for (; !is_over; ++played) Play();
   });
   std::thread network([&] {
-    const std::vector<uint8_t> payload = L16(Tone(400, 4000, 16000));
+    const std::vector<uint8_t> payload = L16(sounds::ToneBlock(400, 4000, 16000));
     for (uint32_t i = 0; !is_over; ++i) mixer.PushPayload(i % 5, payload, kL16At16kHz, i / 5 * 160, i / 5, 1);
   });
   RecordingNetEQ neteq;

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "voice_engine/mixer/test_sound.h"
+#include "voice_engine/mixer/test_frames.h"
 
 namespace VoctaRTC {
 namespace {

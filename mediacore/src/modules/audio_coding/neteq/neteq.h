@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "modules/audio_coding/codecs/neteq_decoder.h"
 #include "modules/audio_coding/neteq/recap_interface.h"
-#include "modules/audio_coding/neteq_decoder.h"
 #include "modules/rtp_rtcp/rtp_records.h"
 #include "system_wrappers/clock.h"
 
@@ -146,10 +146,10 @@ class NetEq {
 
   // The receive timestamp is the arrival time in the codec's timestamp units. An empty payload is a frame
   // that the sender left silent. Returns 0, kLatePacket when the sound has been played past it, or -1.
-  virtual int InsertPacket(const VrtcRTPHeader& header, std::span<const uint8_t> payload,
+  virtual int InsertPacket(const RTPHeader& header, std::span<const uint8_t> payload,
                            uint32_t receive_timestamp) = 0;
   // Stands for a packet that won't come, so that silence of its length is played. Returns 0 or -1.
-  virtual int InsertSyncPacket(const VrtcRTPHeader& header, uint32_t receive_timestamp) = 0;
+  virtual int InsertSyncPacket(const RTPHeader& header, uint32_t receive_timestamp) = 0;
   // Writes 10 ms of interleaved sound. Returns 0, or -1 with silence or concealment in the output. `type` may
   // be null.
   virtual int GetAudio(std::span<int16_t> output, int* samples_per_channel, int* num_channels,

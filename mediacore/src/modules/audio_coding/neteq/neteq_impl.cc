@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "common_audio/signal_processing/signal_processing_library.h"
-#include "modules/audio_coding/audio_profile.h"
-#include "modules/audio_coding/neteq/dsp_helper.h"
+#include "modules/audio_coding/codecs/audio_profile.h"
+#include "modules/audio_coding/neteq/operations/dsp_helper.h"
 #include "system_wrappers/log_message.h"
 
 namespace VoctaRTC {
@@ -157,10 +157,7 @@ bool NetEqImpl::SetAudioRouting(int routing) {
 bool NetEqImpl::SetExternalJitterInfo(int jitter_ms, bool flagged) {
   const std::scoped_lock lock(lock_);
   const auto minimum_ms = external_jitter_.Update(jitter_ms, flagged, delay_manager_.GetMinimumDelay());
-  if (!minimum_ms) return false;
-  // In a live broadcast the voice waits for its picture, however early it comes itself.
-  const bool waits = flagged && AudioProfile::Current().IsLiveBroadcast();
-  return delay_manager_.SetDerivedMinimumDelay(*minimum_ms, waits ? *minimum_ms : ExternalJitter::kMinimumMs);
+  return minimum_ms && delay_manager_.SetDerivedMinimumDelay(*minimum_ms);
 }
 
 int NetEqImpl::LeastRequiredDelayMs() const {

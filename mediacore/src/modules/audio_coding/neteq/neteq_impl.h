@@ -8,26 +8,26 @@
 #include <span>
 #include <vector>
 
-#include "modules/audio_coding/audio_decoder.h"
-#include "modules/audio_coding/neteq/aac_output.h"
-#include "modules/audio_coding/neteq/arrival_history.h"
-#include "modules/audio_coding/neteq/buffer_level_filter.h"
-#include "modules/audio_coding/neteq/decision_logic.h"
-#include "modules/audio_coding/neteq/decoder_database.h"
-#include "modules/audio_coding/neteq/delay_manager.h"
-#include "modules/audio_coding/neteq/dtmf_buffer.h"
-#include "modules/audio_coding/neteq/dtmf_tone_generator.h"
-#include "modules/audio_coding/neteq/external_jitter.h"
-#include "modules/audio_coding/neteq/lbr_stream.h"
-#include "modules/audio_coding/neteq/local_cng.h"
+#include "modules/audio_coding/codecs/audio_decoder.h"
+#include "modules/audio_coding/neteq/buffers/aac_output.h"
+#include "modules/audio_coding/neteq/buffers/decoder_database.h"
+#include "modules/audio_coding/neteq/buffers/dtmf_buffer.h"
+#include "modules/audio_coding/neteq/buffers/lbr_stream.h"
+#include "modules/audio_coding/neteq/buffers/packet_buffer.h"
+#include "modules/audio_coding/neteq/control/arrival_history.h"
+#include "modules/audio_coding/neteq/control/buffer_level_filter.h"
+#include "modules/audio_coding/neteq/control/decision_logic.h"
+#include "modules/audio_coding/neteq/control/delay_manager.h"
+#include "modules/audio_coding/neteq/control/external_jitter.h"
+#include "modules/audio_coding/neteq/control/post_decode_vad.h"
+#include "modules/audio_coding/neteq/control/timestamp_scaler.h"
 #include "modules/audio_coding/neteq/neteq.h"
-#include "modules/audio_coding/neteq/packet_buffer.h"
-#include "modules/audio_coding/neteq/post_decode_vad.h"
-#include "modules/audio_coding/neteq/random_vector.h"
-#include "modules/audio_coding/neteq/rtcp.h"
-#include "modules/audio_coding/neteq/signal_path.h"
-#include "modules/audio_coding/neteq/statistics_calculator.h"
-#include "modules/audio_coding/neteq/timestamp_scaler.h"
+#include "modules/audio_coding/neteq/operations/dtmf_tone_generator.h"
+#include "modules/audio_coding/neteq/operations/local_cng.h"
+#include "modules/audio_coding/neteq/operations/random_vector.h"
+#include "modules/audio_coding/neteq/operations/signal_path.h"
+#include "modules/audio_coding/neteq/statistics/rtcp.h"
+#include "modules/audio_coding/neteq/statistics/statistics_calculator.h"
 
 namespace VoctaRTC {
 
@@ -40,9 +40,9 @@ class NetEqImpl final : public NetEq {
   NetEqImpl(const Config& config, Clock& clock, RecapFactory recap_factory);
   ~NetEqImpl() override;
 
-  int InsertPacket(const VrtcRTPHeader& header, std::span<const uint8_t> payload,
+  int InsertPacket(const RTPHeader& header, std::span<const uint8_t> payload,
                    uint32_t receive_timestamp) override;
-  int InsertSyncPacket(const VrtcRTPHeader& header, uint32_t receive_timestamp) override;
+  int InsertSyncPacket(const RTPHeader& header, uint32_t receive_timestamp) override;
   int GetAudio(std::span<int16_t> output, int* samples_per_channel, int* num_channels,
                NetEqOutputType* type) override;
 
@@ -105,7 +105,7 @@ class NetEqImpl final : public NetEq {
   // --- Insertion (neteq_insertion.cc) ---
 
   struct Arrival {
-    const VrtcRTPHeader& header;
+    const RTPHeader& header;
     std::span<const uint8_t> payload;
     uint32_t receive_timestamp;
     bool sync;
@@ -115,7 +115,7 @@ class NetEqImpl final : public NetEq {
   };
 
   Error InsertPacketInternal(const Arrival& arrival);
-  Error CheckSyncPacket(const VrtcRTPHeader& header) const;
+  Error CheckSyncPacket(const RTPHeader& header) const;
   // Returns false for a frame that is known already.
   bool CountArrival(const Arrival& arrival);
   Packet MakePacket(const Arrival& arrival) const;
@@ -182,6 +182,7 @@ class NetEqImpl final : public NetEq {
   int DoNormal();
   int DoMerge();
   int DoExpand();
+  void CountExpanded(int samples);
   int DoAccelerate();
   void DropSilence();
   int DoPreemptiveExpand(int deficit_packets);

@@ -3,8 +3,8 @@
 #include <array>
 #include <ostream>
 
+#include "modules/audio_coding/neteq/buffers/payload_splitter.h"
 #include "modules/audio_coding/neteq/neteq_impl.h"
-#include "modules/audio_coding/neteq/payload_splitter.h"
 #include "system_wrappers/log_message.h"
 #include "system_wrappers/trace.h"
 
@@ -17,14 +17,14 @@ uint8_t SelectCngPlType(int sample_rate_hz) {
   return sample_rate_hz == 8000 ? 13 : sample_rate_hz == 16000 ? 98 : 99;
 }
 
-std::ostream& operator<<(std::ostream& stream, const VrtcRTPHeader& header) {
+std::ostream& operator<<(std::ostream& stream, const RTPHeader& header) {
   return stream << "ts=" << header.timestamp << ", sn=" << header.sequence_number
                 << ", pt=" << (header.payload_type & 0x7F) << ", ssrc=" << header.ssrc;
 }
 
 }  // namespace
 
-int NetEqImpl::InsertPacket(const VrtcRTPHeader& header, std::span<const uint8_t> payload,
+int NetEqImpl::InsertPacket(const RTPHeader& header, std::span<const uint8_t> payload,
                             uint32_t receive_timestamp) {
   const std::scoped_lock lock(lock_);
   VRTC_LOG(kLogVerbose) << "InsertPacket: " << header << ", len=" << payload.size();
@@ -37,7 +37,7 @@ int NetEqImpl::InsertPacket(const VrtcRTPHeader& header, std::span<const uint8_t
   return IsExpired(header.timestamp) || IsOlderTimestamp(header.timestamp, played) ? kLatePacket : int{kOk};
 }
 
-int NetEqImpl::InsertSyncPacket(const VrtcRTPHeader& header, uint32_t receive_timestamp) {
+int NetEqImpl::InsertSyncPacket(const RTPHeader& header, uint32_t receive_timestamp) {
   const std::scoped_lock lock(lock_);
   VRTC_LOG(kLogVerbose) << "InsertPacket-Sync: " << header;
   const Error error = InsertPacketInternal({header, kSyncPayload, receive_timestamp, true});
@@ -51,7 +51,7 @@ bool NetEqImpl::IsExpired(uint32_t rtp_timestamp) const {
 }
 
 NetEq::Error NetEqImpl::InsertPacketInternal(const Arrival& arrival) {
-  const VrtcRTPHeader& header = arrival.header;
+  const RTPHeader& header = arrival.header;
   if (arrival.payload.data() == nullptr && !arrival.payload.empty()) {
     VRTC_LOG(kLogError) << "InsertPacketInternal: payload == NULL";
     return kInvalidPointer;
@@ -95,7 +95,7 @@ NetEq::Error NetEqImpl::InsertPacketInternal(const Arrival& arrival) {
   if (new_stream || flushed) FollowNextPacketsRate();
   delay_manager_.AdjustMinDelayForMultiFrame(sender_packet_size_ * 1000 / sample_rate_hz_);
   if (recap_) {
-    VrtcRTPHeader internal = header;
+    RTPHeader internal = header;
     internal.timestamp = timestamp;
     recap_->InsertPacket(internal, received.payload, arrival.receive_timestamp);
   }
@@ -103,7 +103,7 @@ NetEq::Error NetEqImpl::InsertPacketInternal(const Arrival& arrival) {
   return kNoError;
 }
 
-NetEq::Error NetEqImpl::CheckSyncPacket(const VrtcRTPHeader& header) const {
+NetEq::Error NetEqImpl::CheckSyncPacket(const RTPHeader& header) const {
   const uint8_t type = header.payload_type;
   if (decoders_.IsDtmf(type) || decoders_.IsRed(type) || decoders_.IsComfortNoise(type)) {
     VRTC_LOG(kLogError) << "InsertPacketInternal: Sync-packet with an unacceptable payload type "
@@ -118,7 +118,7 @@ NetEq::Error NetEqImpl::CheckSyncPacket(const VrtcRTPHeader& header) const {
 }
 
 bool NetEqImpl::CountArrival(const Arrival& arrival) {
-  const VrtcRTPHeader& header = arrival.header;
+  const RTPHeader& header = arrival.header;
   repeat_counter_.Count(header.sequence_number);
   const bool after_silence = repeat_counter_.AfterSilence();
   const bool comfort_noise = decoders_.IsComfortNoise(arrival.payload_type());

@@ -47,6 +47,7 @@ int NetEqImpl::DoNormal() {
 
 int NetEqImpl::DoMerge() {
   path_->merge.Process(decoded(), path_->mute_factors, &path_->output);
+  CountExpanded(static_cast<int>(path_->output.Size()) - decoded_per_channel());
   last_mode_ = kModeMerge;
   return EndOperation();
 }
@@ -148,12 +149,18 @@ bool NetEqImpl::InsertComfortNoise(int deficit_packets) {
 
 // --- Missing sound ---
 
+void NetEqImpl::CountExpanded(int samples) {
+  const bool is_muted = path_->expand.MuteFactor(0) == 0;
+  is_muted ? statistics_.ExpandedNoiseSamples(samples) : statistics_.ExpandedVoiceSamples(samples);
+}
+
 int NetEqImpl::DoExpand() {
   AudioMultiVector& output = path_->output;
   while (samples_left() < output_size()) {
     output.Clear();
     path_->expand.Process(&output);
     local_cng_.AddCN(output.Size(), path_->expand.overlap_length(), &output, &path_->sync_buffer);
+    CountExpanded(static_cast<int>(output.Size()));
     last_mode_ = kModeExpand;
     path_->sync_buffer.PushBack(output);
   }

@@ -352,7 +352,9 @@ int NetEqImpl::ExtractPackets(int required) {
   last_decoded_ = {next_packet()->sequence_number, start};
   int extracted = 0;
   do {
-    packets_.push_back(*packet_buffer_.GetNextPacket());
+    int discarded = 0;
+    packets_.push_back(*packet_buffer_.GetNextPacket(&discarded));
+    statistics_.PacketsDiscarded(discarded);
     const Packet& packet = packets_.back();
     statistics_.StoreWaitingTime(packet.waiting_time * kBlockMs);
     if (dtx_mode_ == kDtxMode2) statistics_.InsertStatHeader(packet.sequence_number, packet.timestamp);
@@ -427,6 +429,7 @@ AudioDecoder* NetEqImpl::ActivateDecoder(uint8_t payload_type) {
   bool changed = false;
   decoders_.SetActiveDecoder(payload_type, &changed);
   if (changed) {
+    aac_output_.reset();  // it holds the end of an earlier stream
     const int sample_rate_hz = decoders_.GetDecoderInfo(payload_type)->sample_rate_hz;
     if (sample_rate_hz != sample_rate_hz_ || decoder->channels() != path_->channels())
       SetSampleRateAndChannels(sample_rate_hz, decoder->channels());

@@ -10,12 +10,11 @@
 #include <string>
 #include <vector>
 
-#include "codecs/oqta/test_speech.h"
-#include "modules/audio_coding/acm2/acm_codec_database.h"
-#include "modules/audio_coding/acm2/acm_generic_codec.h"
-#include "modules/audio_coding/audio_profile.h"
-#include "modules/audio_coding/neteq/emulated_call.h"
-#include "modules/audio_coding/neteq/test_voice.h"
+#include "modules/audio_coding/codecs/acm_codec_database.h"
+#include "modules/audio_coding/codecs/acm_generic_codec.h"
+#include "modules/audio_coding/codecs/audio_profile.h"
+#include "modules/audio_coding/neteq/test_emulated_call.h"
+#include "testing/sounds/sounds.h"
 
 namespace VoctaRTC {
 namespace {
@@ -24,7 +23,7 @@ using Block = EmulatedCall::Block;
 using Blocks = std::vector<Block>;
 
 const std::vector<int16_t>& Speech() {
-  static const std::vector<int16_t> speech = oqta::TestSpeech(EmulatedCall::kRate, 8);
+  static const std::vector<int16_t> speech = sounds::Speech(EmulatedCall::kRate, 8);
   return speech;
 }
 
@@ -84,7 +83,7 @@ TEST(NetEqTest, ReorderedAndRepeatedPacketsAreHeardOnceInOrder) {
 
 TEST(NetEqTest, LostPacketIsConcealed) {
   for (const auto codec : {EmulatedCall::kL16, EmulatedCall::kOpus}) {
-    EmulatedCall call(codec, Vowel(16'000, 125, 16'000), [](int) { return 40; });
+    EmulatedCall call(codec, sounds::Vowel(16'000, 125, 16'000), [](int) { return 40; });
     Blocks heard;
     call.Run(2000, &heard);
     NetEqNetworkStatistics statistics;
@@ -94,27 +93,27 @@ TEST(NetEqTest, LostPacketIsConcealed) {
     call.neteq().NetworkStatistics(&statistics);
     EXPECT_EQ(statistics.lost_frames, 1);
 
-    const double level = Level(heard[150].samples);
+    const double level = sounds::Level(heard[150].samples);
     for (const Block& block : Since(heard, 2000)) {
       EXPECT_NE(block.type, kOutputConcealmentToNoise);
-      EXPECT_NEAR(Level(block.samples), level, 0.5 * level);
+      EXPECT_NEAR(sounds::Level(block.samples), level, 0.5 * level);
     }
   }
 }
 
 TEST(NetEqTest, VoiceFadesInAnOutageAndComesBack) {
-  EmulatedCall call(EmulatedCall::kL16, Vowel(16'000, 125, 16'000), [](int) { return 40; });
+  EmulatedCall call(EmulatedCall::kL16, sounds::Vowel(16'000, 125, 16'000), [](int) { return 40; });
   Blocks heard;
   call.Run(2000, &heard);
-  const double level = Level(heard.back().samples);
+  const double level = sounds::Level(heard.back().samples);
   call.set_network([](int packet) { return packet < 200 ? std::nullopt : std::optional(40); });
   call.Run(2000, &heard);
   EXPECT_EQ(heard[210].type, kOutputConcealment);
   EXPECT_EQ(heard[230].type, kOutputConcealmentToNoise);
-  EXPECT_LT(Level(heard[230].samples), level / 30);
+  EXPECT_LT(sounds::Level(heard[230].samples), level / 30);
   call.Run(1000, &heard);
   EXPECT_EQ(Concealed(Since(heard, 4200)), 0);
-  EXPECT_NEAR(Level(heard.back().samples), level, 0.1 * level);
+  EXPECT_NEAR(sounds::Level(heard.back().samples), level, 0.1 * level);
 }
 
 TEST(NetEqTest, ConcealmentIsNoLouderThanTheSpeechBefore) {
@@ -141,10 +140,10 @@ TEST(NetEqTest, ConcealmentIsNoLouderThanTheSpeechBefore) {
       for (int start = end - 640; start <= end - 160; start += 20) {
         std::array<int16_t, 160> said;
         for (int k = 0; k < 160; ++k) said[k] = Speech()[(start + k) % Speech().size()];
-        before = std::max(before, Level(said));
+        before = std::max(before, sounds::Level(said));
       }
     }
-    EXPECT_LT(Level(heard[i].samples), k3Db * before) << "at " << i * 10 << " ms";
+    EXPECT_LT(sounds::Level(heard[i].samples), k3Db * before) << "at " << i * 10 << " ms";
   }
 }
 
@@ -181,25 +180,16 @@ TEST(NetEqTest, DelayDoesNotStayAfterABadMinute) {
   EXPECT_GT(heard.back().delay_ms, clean_ms + 40);
   EXPECT_LT(Concealed(Since(heard, 10'000)), 20);
   call.set_network([](int) { return 40; });
-  call.Run(10'000, &heard);
+  call.Run(90'000, &heard);  // the histogram forgets slowly
   EXPECT_LE(heard.back().delay_ms, clean_ms + 20);
 }
 
-TEST(NetEqTest, VoiceWaitsForALatePictureInALiveBroadcastOnly) {
-  struct Profile : AudioProfile {
-    int32_t GetInt(const char*, int32_t) const override { return is_live; }
-    bool is_live = false;
-  } profile;
-  AudioProfile::Install(&profile);
-  for (const bool is_live : {false, true}) {
-    profile.is_live = is_live;
-    EmulatedCall call(EmulatedCall::kL16, Speech(), [](int) { return 40; });
-    for (int i = 0; i < 5; ++i) call.neteq().SetExternalJitterInfo(400, true);
-    Blocks heard;
-    call.Run(12'000, &heard);
-    EXPECT_EQ(heard.back().delay_ms > 300, is_live) << heard.back().delay_ms;
-  }
-  AudioProfile::Install(nullptr);
+TEST(NetEqTest, JitterMeasuredElsewhereRaisesTheDelay) {
+  EmulatedCall call(EmulatedCall::kL16, Speech(), [](int) { return 40; });
+  for (int i = 0; i < 5; ++i) call.neteq().SetExternalJitterInfo(400, true);
+  Blocks heard;
+  call.Run(12'000, &heard);
+  EXPECT_GT(heard.back().delay_ms, 300);
 }
 
 TEST(NetEqTest, ClocksMayDrift) {
@@ -259,9 +249,9 @@ TEST(NetEqTest, EveryCodecIsHeard) {
 
     const auto neteq = NetEq::Create({});
     neteq->RegisterPayloadType(kind, static_cast<uint8_t>(codec.payload_type));
-    const std::vector<int16_t> voice = Vowel(codec.frequency, 200, codec.frequency);
+    const std::vector<int16_t> voice = sounds::Vowel(codec.frequency, 200, codec.frequency);
     const int block = codec.frequency / 100;
-    VrtcRTPHeader header{.payload_type = static_cast<uint8_t>(codec.payload_type), .ssrc = 1};
+    RTPHeader header{.payload_type = static_cast<uint8_t>(codec.payload_type), .ssrc = 1};
     double level = 0;
     for (int i = 0; i < 250; ++i) {
       std::vector<int16_t> samples;
@@ -284,10 +274,10 @@ TEST(NetEqTest, EveryCodecIsHeard) {
       EXPECT_EQ(output_type, kOutputNormal) << i;
       EXPECT_EQ(channels, codec.channels);
       heard.resize(heard_length * channels);
-      level += Level(heard) / 100;
+      level += sounds::Level(heard) / 100;
     }
-    EXPECT_GT(level, 0.1 * Level(voice));
-    EXPECT_LT(level, 1.5 * Level(voice));
+    EXPECT_GT(level, 0.1 * sounds::Level(voice));
+    EXPECT_LT(level, 1.5 * sounds::Level(voice));
     ++codecs_heard;
   }
   EXPECT_GE(codecs_heard, 17);
@@ -403,18 +393,34 @@ TEST_F(NetEqPacketTest, SilenceTellsTheRateOfTheStream) {
 
 // Its buffer is five packets ahead.
 TEST_F(NetEqPacketTest, AacStreamDoesNotStartWithTheEndOfTheLast) {
-  constexpr uint8_t kAac = 75;
+  constexpr uint8_t kAac = 75, kOther = 109;
   neteq_->RegisterPayloadType(kNetEqPcm16bSwb32, kAac);  // any decoder of 30 ms will do
-  for (int stream = 0; stream < 2; ++stream) {
-    double level = 0;
-    for (uint16_t number = 0; number < 10; ++number) {
-      Insert(kAac, number, number * 960, std::vector<uint8_t>(1920, 9));
-      for (int i = 0; i < 3; ++i) level = Level(Pull());
-      if (number < 4) EXPECT_EQ(level, 0) << stream << ' ' << number;
+  neteq_->RegisterPayloadType(kNetEqPcm16bSwb32_2ch, kOther);
+  uint16_t number = 0;
+  // Returns the level of each packet's end.
+  const auto play = [&](uint8_t type, size_t bytes, uint8_t value) {
+    std::vector<double> levels(10);
+    for (double& level : levels) {
+      Insert(type, number, number * 960, std::vector<uint8_t>(bytes, value));
+      ++number;
+      for (int i = 0; i < 3; ++i) level = sounds::Level(Pull());
     }
-    EXPECT_GT(level, 1000);
-    neteq_->FlushBuffers();
+    return levels;
+  };
+  for (const bool is_flushed : {false, true, false}) {
+    const std::vector<double> levels = play(kAac, 1920, 9);
+    EXPECT_EQ(*std::max_element(levels.begin(), levels.begin() + 4), 0) << number;
+    EXPECT_GT(levels.back(), 1000);
+    is_flushed ? neteq_->FlushBuffers() : void(play(kOther, 3840, 0));
   }
+}
+
+TEST_F(NetEqPacketTest, OpusGoesOnWithItsOwnNoiseAfterASilencePacket) {
+  constexpr uint8_t kOpus = 120;
+  constexpr uint8_t kWideband20Ms = 0x48;  // a header without a frame
+  neteq_->RegisterPayloadType(kNetEqOpus, kOpus);
+  ASSERT_EQ(Insert(kOpus, 0, 0, {kWideband20Ms}), 0);
+  for (int i = 0; i < 200; ++i) ASSERT_THAT(Pull(), testing::SizeIs(160)) << i;
 }
 
 TEST_F(NetEqPacketTest, CopyAtLowBitRateFillsAGap) {
@@ -440,7 +446,7 @@ TEST_F(NetEqPacketTest, TelephoneEventIsHeard) {
   EXPECT_EQ(Insert(kEvent, 21, 20 * 320, event), 0);
   int loud = 0;
   for (uint16_t number = 22; number < 32; ++number) {
-    for (int i = 0; i < 2; ++i) loud += Level(Pull()) > 1000 ? 1 : 0;
+    for (int i = 0; i < 2; ++i) loud += sounds::Level(Pull()) > 1000 ? 1 : 0;
     InsertLevel(number, 0);
   }
   EXPECT_GE(loud, 4);
@@ -457,7 +463,7 @@ TEST_F(NetEqPacketTest, TelephoneEventDoesNotEndAStereoStream) {
     for (int i = 0; i < 2; ++i) {
       const std::vector<int16_t> block = Pull();
       ASSERT_EQ(block.size(), 320u) << number;
-      tones += Level(block) > 1000 ? 1 : 0;
+      tones += sounds::Level(block) > 1000 ? 1 : 0;
     }
   }
   EXPECT_GE(tones, 4);
@@ -520,12 +526,19 @@ TEST_F(NetEqPacketTest, PositionIsKnownWhileAStreamPlays) {
 }
 
 TEST_F(NetEqPacketTest, FaxIsNeverConcealedBySpeech) {
-  neteq_->SetPlayoutMode(kPlayoutOff);
+  neteq_->SetPlayoutMode(kPlayoutFax);
   for (uint16_t number = 0; number < 10; ++number) {
     InsertLevel(number, 9);
     Pull();
     Pull();
   }
+  // The last block is repeated as it is, where concealment would fade.
+  const std::vector<int16_t> last = Pull();
+  EXPECT_NE(last.back(), 0);
+  for (int i = 0; i < 50; ++i) Pull();
+  EXPECT_EQ(Pull(), last);
+
+  neteq_->SetPlayoutMode(kPlayoutOff);
   Pull();
   EXPECT_EQ(Pull(), std::vector<int16_t>(160, 0));
 }

@@ -5,7 +5,7 @@
 #include <memory>
 #include <span>
 
-#include "modules/audio_coding/neteq_decoder.h"
+#include "modules/audio_coding/codecs/neteq_decoder.h"
 #include "modules/rtp_rtcp/rtp_records.h"
 
 namespace VoctaRTC {
@@ -25,7 +25,7 @@ class IRecap {
   virtual void SetNetEqPlayTimeStamp(uint32_t timestamp) = 0;
 
   // The header has the jitter buffer's own timestamp.
-  virtual int InsertPacket(const VrtcRTPHeader& header, std::span<const uint8_t> payload,
+  virtual int InsertPacket(const RTPHeader& header, std::span<const uint8_t> payload,
                            uint32_t receive_timestamp) = 0;
   // Writes a block only while a replay is in progress. Returns 0 or -1.
   virtual int GetAudio(std::span<int16_t> output, int* samples_per_channel, int* num_channels) = 0;

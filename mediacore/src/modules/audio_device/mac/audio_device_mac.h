@@ -118,10 +118,16 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
 
   int32_t StereoPlayoutIsAvailable(bool& available) override;
   int32_t SetStereoPlayout(bool enable) override { return SetStereo(playout_, enable); }
-  int32_t StereoPlayout(bool& enabled) const override { return enabled = playout_.channels == 2, 0; }
+  int32_t StereoPlayout(bool& enabled) const override {
+    enabled = playout_.channels == 2;
+    return 0;
+  }
   int32_t StereoRecordingIsAvailable(bool& available) override;
   int32_t SetStereoRecording(bool enable) override { return SetStereo(recording_, enable); }
-  int32_t StereoRecording(bool& enabled) const override { return enabled = recording_.channels == 2, 0; }
+  int32_t StereoRecording(bool& enabled) const override {
+    enabled = recording_.channels == 2;
+    return 0;
+  }
   int32_t SetAGC(bool enable) override;
   bool AGC() const override { return agc_; }
 
@@ -249,7 +255,7 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   // Where a laptop's sound comes out.
   bool is_macbook_ = false;
   std::atomic<bool> pan_right_ = false;
-  std::atomic<RoutingMode> routing_mode_ = kRoutingInternalSpeakers;
+  std::atomic<RoutingMode> routing_mode_ = kRoutingSpeakerphone;
   std::atomic<bool> data_source_changed_ = false;
   int64_t last_routing_change_ms_ = 0;
 

@@ -16,6 +16,10 @@ constexpr uint32_t kMaxStopMs = 2000;
 constexpr int64_t kMinRoutingIntervalMs = 200;
 constexpr UInt32 kInternalSpeakers = 'ispk';
 
+AudioPropertyMac OverloadOf(AudioDeviceID device, UInt32 scope) {
+  return {device, kAudioDeviceProcessorOverload, scope};
+}
+
 AudioPropertyMac FormatOf(AudioDeviceID device, UInt32 scope) {
   return {device, kAudioDevicePropertyStreamFormat, scope};
 }
@@ -52,7 +56,7 @@ int32_t AudioDeviceMac::InitPlayout() {
   if (!OpenStream(playout_, playout_buffer_ms_)) return -1;
   pan_right_ = false;  // it was for the device before
   if (HasDataSource()) {
-    routing_mode_ = ReadDataSource().value_or(kRoutingOther);
+    routing_mode_ = ReadDataSource().value_or(kRoutingHeadset);
     data_source_changed_ = true;
     if (const OSStatus error = DataSourceOf(playout_.device).AddListener(objectListenerProc, this)) {
       Fail("Error in AudioObjectAddPropertyListener()", error);
@@ -83,6 +87,10 @@ bool AudioDeviceMac::OpenStream(Stream& stream, uint32_t buffer_ms) {
   // First of all, so that no change of the format is missed.
   const OSStatus error = FormatOf(stream.device, stream.scope).AddListener(objectListenerProc, this);
   if (error) Fail("Error in AudioObjectAddPropertyListener()", error);
+  if (const OSStatus unheard =
+          OverloadOf(stream.device, stream.scope).AddListener(objectListenerProc, this)) {
+    Fail("Error in AudioObjectAddPropertyListener()", unheard);
+  }
   stream.initialized =
       error == kAudioHardwareNoError && FollowFormat(stream) && ReadLatency(stream) && CreateIoProc(stream);
   if (!stream.initialized) CloseStream(stream);
@@ -90,6 +98,7 @@ bool AudioDeviceMac::OpenStream(Stream& stream, uint32_t buffer_ms) {
 }
 
 void AudioDeviceMac::CloseStream(Stream& stream) {
+  OverloadOf(stream.device, stream.scope).RemoveListener(objectListenerProc, this);
   FormatOf(stream.device, stream.scope).RemoveListener(objectListenerProc, this);
   std::scoped_lock hold(stream.format_lock);
   stream.conversion.Clear();
@@ -336,7 +345,7 @@ std::optional<RoutingMode> AudioDeviceMac::ReadDataSource() {
   Trace::Add(kTraceDebug, kTraceAudioDevice, id_,
              pan_right_ ? "MacBook Pro using internal speakers; stereo panning right"
                         : "MacBook Pro not using internal speakers");
-  return pan_right_ ? kRoutingInternalSpeakers : kRoutingOther;
+  return pan_right_ ? kRoutingSpeakerphone : kRoutingHeadset;
 }
 
 // Several notifications may come for one change.

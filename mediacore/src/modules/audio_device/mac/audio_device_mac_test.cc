@@ -14,6 +14,8 @@
 #include <vector>
 
 #include "platform/simulated_audio.h"
+#include "platform/simulated_desktop.h"
+#include "platform/simulated_host.h"
 #include "system_wrappers/tick_time.h"
 
 namespace VoctaRTC {
@@ -60,6 +62,7 @@ class ToneTransport final : public AudioTransport {
     SetTone(tone.data(), frames, channels, rate, position_);
     for (size_t i = 0; i < tone.size(); ++i) samples[i] = static_cast<int16_t>(std::lround(tone[i] * 32767));
     written = frames;
+    supplied_seconds = static_cast<double>(position_) / rate;
     return 0;
   }
   int32_t LoopbackDataIsAvailable(const int16_t*, uint32_t, uint8_t, uint8_t, uint32_t) override {
@@ -75,6 +78,7 @@ class ToneTransport final : public AudioTransport {
   std::atomic<uint32_t> last_mic_level = 0;
   std::atomic<uint32_t> wanted_mic_level = 0;
   std::atomic<int> keys = 0;
+  std::atomic<double> supplied_seconds = 0;
 
  private:
   std::mutex lock_;
@@ -84,12 +88,14 @@ class ToneTransport final : public AudioTransport {
 // A simulated device whose microphone hears a tone and whose loudspeaker keeps what it plays.
 class ToneDevice {
  public:
-  explicit ToneDevice(uint32_t inputs, uint32_t outputs, double rate = 48000, std::string name = "Tone")
+  explicit ToneDevice(uint32_t inputs, uint32_t outputs, double rate = 48000, std::string name = "Tone",
+                      bool by_hand = false)
       : id(simulated_audio::plugIn({
             .name = std::move(name),
             .sampleRate = rate,
             .inputChannels = inputs,
             .outputChannels = outputs,
+            .isDrivenByHand = by_hand,
             .microphone =
                 [this, inputs, rate](std::span<float> samples, uint64_t) {
                   SetTone(samples.data(), samples.size() / inputs, inputs, rate, position_);
@@ -106,6 +112,7 @@ class ToneDevice {
     std::scoped_lock hold(lock_);
     return played_;
   }
+  int64_t captured() const { return position_; }
   // Of a stereo loudspeaker's side.
   float Loudest(size_t channel) {
     std::scoped_lock hold(lock_);
@@ -151,7 +158,7 @@ class AudioDeviceMacTest : public testing::Test {
   }
   ~AudioDeviceMacTest() override {
     TickTime::UseRealClock();
-    simulated_audio::setModel("");
+    host::simulateModel("");
   }
 
   void Run(uint16_t playout_index, uint16_t recording_index) {
@@ -195,7 +202,32 @@ TEST_F(AudioDeviceMacTest, ListsTheDefaultDeviceFirst) {
   EXPECT_STREQ(name, "Speakers");
 }
 
+// The hardware moves on only when the engine's threads have done their part, so any gap is the engine's.
 TEST_F(AudioDeviceMacTest, PlaysAndRecordsWithoutAGap) {
+  constexpr double kRate = 44100;
+  ToneDevice hardware(1, 1, kRate, "Tone", /*by_hand=*/true);
+  Run(0, 0);
+  double cycle_seconds = 0.01;
+  for (double now = 0; now < 1.3;) {
+    ASSERT_TRUE(WaitUntil([&] {
+      return transport_.supplied_seconds >= now + cycle_seconds &&
+             transport_.Recorded().size() >= (now - 0.03) * 32000;
+    })) << now;
+    simulated_audio::runCycle(hardware.id);
+    cycle_seconds = hardware.captured() / kRate - now;
+    now += cycle_seconds;
+  }
+  const auto last_second = [](const std::vector<float>& all, int rate) {
+    return std::vector(all.end() - rate, all.end());
+  };
+  EXPECT_GT(ToneClarityDb(last_second(hardware.Played(), kRate), kRate), 50);
+  EXPECT_GT(ToneClarityDb(last_second(transport_.Recorded(), 32000), 32000), 50);
+  device_.StopPlayout();
+  device_.StopRecording();
+  EXPECT_EQ(device_.Terminate(), 0);
+}
+
+TEST_F(AudioDeviceMacTest, RunsInRealTimeWithLittleDelay) {
   struct Case {
     const char* name;
     double rate;
@@ -276,7 +308,7 @@ TEST_F(AudioDeviceMacTest, PlaysWithoutAGapAfterTheRateFalls) {
 
 TEST_F(AudioDeviceMacTest, PlaysOnTheRightOfALaptopsOwnSpeakers) {
   TickTime::UseFakeClock(100'000);
-  simulated_audio::setModel("MacBookPro11,3");
+  host::simulateModel("MacBookPro11,3");
   ToneDevice device(1, 2);
   const AudioObjectPropertyAddress source = {kAudioDevicePropertyDataSource, kAudioDevicePropertyScopeOutput,
                                              0};
@@ -284,14 +316,14 @@ TEST_F(AudioDeviceMacTest, PlaysOnTheRightOfALaptopsOwnSpeakers) {
   Run(0, 0);
   RoutingMode mode;
   EXPECT_TRUE(device_.DataSourceChange(mode));
-  EXPECT_EQ(mode, kRoutingInternalSpeakers);
+  EXPECT_EQ(mode, kRoutingSpeakerphone);
   EXPECT_FALSE(device_.DataSourceChange(mode));
   EXPECT_TRUE(WaitUntil([&] { return device.Loudest(1) > 0.4; }));
   EXPECT_EQ(device.Loudest(0), 0);
 
   simulated_audio::change(device.id, source, UInt32{1});  // headphones
   EXPECT_TRUE(device_.DataSourceChange(mode));
-  EXPECT_EQ(mode, kRoutingOther);
+  EXPECT_EQ(mode, kRoutingHeadset);
   simulated_audio::change(device.id, source, UInt32{'ispk'});
   EXPECT_FALSE(device_.DataSourceChange(mode));
 
@@ -309,11 +341,11 @@ TEST_F(AudioDeviceMacTest, LetsTheTransportSteerTheMicrophone) {
   ToneDevice device(1, 1);
   device_.SetAGC(true);
   transport_.wanted_mic_level = 100;
-  simulated_audio::pressKey(4, true);
+  simulated_desktop::pressKey(4, true);
   Run(0, 0);
   EXPECT_TRUE(WaitUntil([&] { return transport_.last_mic_level == 100; }));  // read again after a second
   EXPECT_EQ(transport_.keys, 1);
-  simulated_audio::pressKey(4, false);
+  simulated_desktop::pressKey(4, false);
 }
 
 }  // namespace

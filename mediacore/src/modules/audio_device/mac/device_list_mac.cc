@@ -7,6 +7,8 @@
 namespace VoctaRTC {
 namespace {
 
+constexpr size_t kMaxDevices = 64;
+
 OSStatus ReadAllDevices(std::vector<AudioDeviceID>& devices) {
   const AudioPropertyMac list(kAudioObjectSystemObject, kAudioHardwarePropertyDevices);
   UInt32 size = 0;
@@ -77,7 +79,12 @@ std::optional<DeviceListMac> DeviceListMac::Read(int32_t trace_id, UInt32 scope)
     const OSStatus error = ReadServes(device, scope, serves);
     if (error == kAudioHardwareBadDeviceError) continue;  // unplugged just now
     if (error != kAudioHardwareNoError) return fail(error);
-    if (serves && device != default_device) list.devices_.push_back(device);
+    if (!serves || device == default_device) continue;
+    if (list.devices_.size() == kMaxDevices) {
+      Trace::Add(kTraceError, kTraceAudioDevice, trace_id, "Device list is not long enough");
+      return std::nullopt;
+    }
+    list.devices_.push_back(device);
   }
   return list;
 }
