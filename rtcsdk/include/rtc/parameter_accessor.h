@@ -17,8 +17,9 @@ class JsonValue;
 //
 // All operations answer 0 or a negated error code: -2 for a wrong argument, -7 while the engine isn't
 // initialised. Setters only hand the value over: what comes of it is told by
-// IRtcEngineEventHandler::onApiCallExecuted. Getters wait for the engine, at most 10 s (-10); -1 means that
-// there is no such parameter, -2 that it has another type, and `value` then stays as it is.
+// IRtcEngineEventHandler::onApiCallExecuted. Getters wait for the engine, at most 10 s (-10), and answer -11
+// when it is released meanwhile; -1 means that there is no such parameter, -2 that it has another type, and
+// `value` then stays as it is.
 //
 // Callable from any thread, as long as the engine lives.
 //
@@ -30,6 +31,7 @@ class JsonValue;
 //   "rtc.audio.dtx"                    int     2 saves what sounds like a pause; 0 is better for music
 //   "che.audio.volume_indication"      object  {"interval": ms, "smooth": 0 to 10}
 //   "che.audio.output.volume"          int     of the loudspeaker, 0 to 255
+//   "che.audio.playout.signal.volume"  int     percent; values from 1 to 199 change nothing
 //   "che.audio.start_recording"        string  the WAV file that gets the call's sound
 //   "che.audio.stop_recording"         bool    true
 //   "che.audio.start_file_as_playout"  object  {"filePath": "song.wav", "cycle": 1}, which all will hear

@@ -179,6 +179,7 @@ class IRtcEngineEventHandler {
   virtual void onMediaEngineStartCallSuccess() {}
 
   // The channel key has expired: give the engine a new one with IRtcEngine::renewChannelKey.
+  // Only the directory's refusal leads here: a media server that refuses the login gives warning 109 alone.
   virtual void onRequestChannelKey() {}
 
   // What follows is only for extended handlers (RtcEngineContextEx::isExHandler).

@@ -2,18 +2,19 @@
 
 #include <string>
 
+#include "rtc/json_value.h"
+#include "rtc/network_info.h"
 #include "rtc/rtc_engine.h"
 
 namespace vocta::media {
+class ExternalRenderFactory;
 class IAudioFrameObserver;
 class IVideoFrameObserver;
 }  // namespace vocta::media
 
 namespace vocta::rtc {
 
-class JsonValue;
 class RtcContext;
-struct NetworkInfo;
 
 struct RtcEngineContextEx {
   IRtcEngineEventHandler* eventHandler = nullptr;  // must live until the engine is released
@@ -45,10 +46,11 @@ struct WebAgentVideoStats {
 class MediaEngineRegistrar {
  public:
   virtual void release() = 0;  // does nothing: the object belongs to the engine
-  // See mediacore/i_audio_frame_observer.h.
+  // See mediacore/i_audio_frame_observer.h, i_video_frame_observer.h and i_video_render.h. The application's
+  // own pictures go in through mediacore/video_source.h.
   virtual int registerAudioFrameObserver(media::IAudioFrameObserver* observer) = 0;
   virtual int registerVideoFrameObserver(media::IVideoFrameObserver* observer) = 0;
-  virtual int registerVideoRenderFactory(void* factory) = 0;
+  virtual int registerVideoRenderFactory(media::ExternalRenderFactory* factory) = 0;
 
  protected:
   ~MediaEngineRegistrar() = default;

@@ -51,6 +51,10 @@ class ICallReporter {
   virtual std::span<int32_t> counters() = 0;
   virtual void reportCounters() = 0;
   virtual int reportWebAgentVideoStats(const WebAgentVideoStats& stats) = 0;
+  // What the tactics engine tells: a text, and its packed audio and video reports. -2 for an empty one.
+  virtual int reportNetOb2(std::string_view text) = 0;
+  virtual int reportNetOb3(std::string_view packed) = 0;
+  virtual int reportNetOb4(std::string_view packed) = 0;
 };
 
 struct CallCompanions {

@@ -3,9 +3,9 @@
 #include <chrono>
 #include <thread>
 
-#include "call_engine/audio_message.h"
-#include "call_engine/packet_encryptor.h"
-#include "call_engine/packet_observer_adapter.h"
+#include "call_engine/encryption/packet_encryptor.h"
+#include "call_engine/encryption/packet_observer_adapter.h"
+#include "call_engine/links/link_messages.h"
 #include "common/clock.h"
 #include "common/errors.h"
 #include "common/log.h"
@@ -217,6 +217,7 @@ void CallManager::onLinkStateChanged(int, int code) {
   }
   m_lastVideoStateReportMs = 0;
   m_connectionLostTimer.reset();
+  startStreamSync();
   if (m_stateTimer) return;
   m_stateTimer =
       m_context.engineContext().networkEngine().createTimer([this] { onStateTimer(); }, kStateMs, true);
@@ -326,17 +327,14 @@ void CallManager::onVideoPacket(VideoLinkPacket& packet) {
   const size_t size = packet.payload.size();
   packet.length = static_cast<uint32_t>(size);
   const bool isConsumed = m_incomingVideo.run(packet) != 0;
-  if (m_stats) m_stats->onVideoPacketReceived(size, isConsumed, steadyMs() - startMs);
+  if (m_stats) m_stats->onVideoPacketReceived(size, packet.flags, isConsumed, steadyMs() - startMs);
 }
 
 // --- Data streams
 
 int CallManager::sendStreamMessage(uint16_t streamId, uint32_t sequence, const std::string& data) {
-  NetworkEngine& engine = m_context.engineContext().networkEngine();
-  if (!m_streamCache) {
-    m_streamCache = std::make_unique<StreamRexferCache>();
-    m_streamSyncTimer = engine.createTimer([this] { onStreamSyncTimer(); }, kStreamSyncMs, true);
-  }
+  if (!m_streamCache) m_streamCache = std::make_unique<StreamRexferCache>();
+  startStreamSync();
   StreamLinkPacket packet;
   packet.streamId = streamId;
   packet.streamSeq = sequence;
@@ -348,6 +346,13 @@ int CallManager::sendStreamMessage(uint16_t streamId, uint32_t sequence, const s
   if (m_directLink && m_directLink->sendStreamMessage(packet)) return 0;
   m_vos->sendToAll([&](VosClient& link) { return link.sendStreamMessage(packet); });
   return 0;
+}
+
+// From the first message on, and again after each interruption.
+void CallManager::startStreamSync() {
+  if (!m_streamCache || m_streamSyncTimer) return;
+  m_streamSyncTimer = m_context.engineContext().networkEngine().createTimer([this] { onStreamSyncTimer(); },
+                                                                            kStreamSyncMs, true);
 }
 
 void CallManager::onStreamSyncTimer() {
@@ -381,6 +386,10 @@ void CallManager::onStreamMessageResend(StreamLinkPacket& packet) {
 }
 
 // --- Reports
+
+std::optional<uint32_t> CallManager::cpuFigure() const {
+  return m_stats ? std::optional(m_stats->cpuFigure()) : std::nullopt;
+}
 
 std::span<int32_t> CallManager::reportCounters() {
   return m_reporter ? m_reporter->counters() : std::span<int32_t>();

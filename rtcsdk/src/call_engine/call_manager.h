@@ -7,13 +7,13 @@
 #include <string_view>
 #include <vector>
 
-#include "call_engine/bitrate_adjuster.h"
 #include "call_engine/call_companions.h"
-#include "call_engine/call_stats.h"
-#include "call_engine/packet_hook.h"
-#include "call_engine/repeated_packet_sender.h"
-#include "call_engine/rexfer_cache.h"
-#include "call_engine/vos_controller.h"
+#include "call_engine/encryption/packet_hook.h"
+#include "call_engine/links/repeated_packet_sender.h"
+#include "call_engine/links/rexfer_cache.h"
+#include "call_engine/links/vos_controller.h"
+#include "call_engine/statistics/call_stats.h"
+#include "call_engine/streams/bitrate_adjuster.h"
 #include "common/signal.h"
 #include "context/call_services.h"
 #include "network/timer.h"
@@ -83,6 +83,8 @@ class CallManager : public ICallManager, public SlotOwner {
   int setLinkCount(uint32_t count) override;
   int shutDownLink(int linkId) override;
 
+  ICallReporter* reporter() const override { return m_reporter.get(); }
+  std::optional<uint32_t> cpuFigure() const override;
   std::span<int32_t> reportCounters() override;
   int reportWebAgentVideoStats(const WebAgentVideoStats& stats) override;
   void onRemoteAudioStat(const RemoteAudioStat& stat) override;
@@ -91,7 +93,7 @@ class CallManager : public ICallManager, public SlotOwner {
   // What was sent lately; null when the call doesn't keep it.
   const RexferCache* audioCache() const { return m_audioCache.get(); }
   const VideoRexferCache* videoCache() const { return m_videoCache.get(); }
-  const StreamRexferCache* streamCache() const { return m_streamCache.get(); }
+  const StreamRexferCache* streamCache() const override { return m_streamCache.get(); }
 
   void countPeerBytesSent(size_t bytes);
   void countPeerBytesReceived(size_t bytes);
@@ -101,7 +103,6 @@ class CallManager : public ICallManager, public SlotOwner {
   uint32_t getDirectLinkBytes() const { return m_directLink ? m_directLink->transferredBytes() : 0; }
   uint16_t getDirectLinkDelay() const { return m_directLink ? m_directLink->peerDelay() : 0; }
   INetObserver* netObserver() const { return m_netObserver.get(); }
-  ICallReporter* reporter() const { return m_reporter.get(); }
   PacketHook* packetHook() const { return m_packetHook.get(); }
 
  private:
@@ -131,6 +132,7 @@ class CallManager : public ICallManager, public SlotOwner {
   void switchVideoCodec(uint8_t codec);
 
   void onStateTimer();
+  void startStreamSync();
   void onStreamSyncTimer();
   void startConnectionLostTimer();
   void onConnectionLost();

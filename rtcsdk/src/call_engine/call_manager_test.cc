@@ -71,6 +71,9 @@ struct FakeReporter : ICallReporter {
   std::span<int32_t> counters() override { return slots; }
   void reportCounters() override { ++slots[0]; }  // a slot that is never sent
   int reportWebAgentVideoStats(const WebAgentVideoStats& stats) override { return stats.counters[0]; }
+  int reportNetOb2(std::string_view) override { return 0; }
+  int reportNetOb3(std::string_view) override { return 0; }
+  int reportNetOb4(std::string_view) override { return 0; }
   std::vector<int32_t>& slots;
 };
 
@@ -354,7 +357,7 @@ TEST_F(CallManagerTest, MutedMediaStaysHere) {
   manager().onAudioPacket(silence);
 }
 
-TEST_F(CallManagerTest, DataStreamsAreSynchronisedUntilTheLinkIsLost) {
+TEST_F(CallManagerTest, DataStreamsAreSynchronisedWhileThereIsALink) {
   join();
   const uint16_t stream = context->dataStreams().create(true, true);
   uint32_t sequence = 0;
@@ -366,9 +369,11 @@ TEST_F(CallManagerTest, DataStreamsAreSynchronisedUntilTheLinkIsLost) {
   run(2100);
   EXPECT_THAT(sent.syncs, ElementsAre(1, 1));
   manager().onLinkStateChanged(0, 106);
-  manager().onLinkStateChanged(0, 0);
   run(2100);
   EXPECT_THAT(sent.syncs, SizeIs(2));
+  manager().onLinkStateChanged(0, 0);
+  run(2100);
+  EXPECT_THAT(sent.syncs, SizeIs(4));
 
   StreamLinkPacket message;
   message.uid = kPeer;
@@ -475,14 +480,18 @@ TEST_F(CallManagerTest, FillsTheQualityReport) {
   events.playoutCalls += 120;  // switched on a moment ago
   events.encodedFrames += 100;
   events.captureMs += 300;
-  for (int i = 0; i < 2; ++i) manager().onRemoteAudioStat({{8, 100, 90, 10, 200, 100}, 2000});
+  for (int i = 0; i < 2; ++i) manager().onRemoteAudioStat({8, 100, 90, 10, 200, 100, 2000});
   VideoStatsReport video;
-  const std::pair<int, int> local[] = {{18, 640}, {19, 360},    {20, 30},  {17, 90},
-                                       {22, 30},  {3, 100'000}, {25, 2000}};
-  for (const auto& [place, value] : local) video.raw.values[place] = value;
-  video.remotes.resize(1);
-  const std::pair<int, int> remote[] = {{4, 200}, {2, 28}, {10, 30}, {12, 60}, {13, 2000}};
-  for (const auto& [place, value] : remote) video.remotes[0].raw.values[place] = value;
+  video.raw = {.high = {.bytes = 100'000},
+               .encodeMs = 90,
+               .captureWidth = 640,
+               .captureHeight = 360,
+               .capturedFrames = 30,
+               .encodedFrames = 30,
+               .intervalMs = 2000};
+  video.remotes.push_back(
+      {.raw = {
+           .renderedFrames = 28, .packets = 200, .decodedFrames = 30, .decodeMs = 60, .intervalMs = 2000}});
   for (int i = 0; i < 2; ++i) manager().onVideoCodecStat(video);
   VideoLinkPacket picture;
   picture.payload = "picture";
@@ -519,6 +528,24 @@ TEST_F(CallManagerTest, DevicesAreNotMeasuredByTheLastCall) {
   run(6000);
   EXPECT_NEAR(slots[13], 50, 1);
   EXPECT_THAT(context.takeEvents(), Not(Contains(StartsWith("warning 1021"))));
+}
+
+TEST_F(CallManagerTest, DevicesThatRestartForARoleOrASpeakerAreNotSlow) {
+  settings().session.channelProfile.set(kChannelLiveBroadcasting);
+  events.captureCalls = 100;
+  join();
+  run(2010);
+  const auto isWarnedOfHalfTheCalls = [&] {
+    events.captureCalls += 150;
+    run(6000);
+    return std::ranges::any_of(context.takeEvents(),
+                               [](const std::string& event) { return event.starts_with("warning 1021"); });
+  };
+  call().signals().clientRoleChanged(kRoleAudience, kRoleBroadcaster);
+  EXPECT_FALSE(isWarnedOfHalfTheCalls());
+  call().signals().peerOnline(7, 0);
+  EXPECT_FALSE(isWarnedOfHalfTheCalls());
+  EXPECT_TRUE(isWarnedOfHalfTheCalls());
 }
 
 TEST_F(CallManagerTest, GradesTheAudioDevices) {

@@ -7,8 +7,8 @@
 #include <string>
 
 #include "common/async_queue.h"
-#include "common/json_value.h"
 #include "common/packet.h"
+#include "rtc/json_value.h"
 
 namespace vocta::rtc {
 
@@ -40,6 +40,7 @@ class ApiCommandQueue {
   // Refuses new commands, and lets out those who wait.
   void close();
 
+  bool canWake() const { return m_commands.canWake(); }
   QueueStats readStats() const { return m_commands.readStats(); }
   QueueStats takeStats() { return m_commands.takeStats(); }
 

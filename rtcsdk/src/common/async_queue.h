@@ -42,6 +42,8 @@ class async_queue {
     return m_waker.wake();
   }
 
+  bool canWake() const { return m_waker.canWake(); }
+
   // From now on every push is refused.
   void close() {
     std::lock_guard lock(m_lock);

@@ -1,5 +1,6 @@
 #include "common/chat_engine_exports.h"
 
+#include <atomic>
 #include <type_traits>
 
 #include "common/errors.h"
@@ -31,6 +32,9 @@ extern "C" {
 
 namespace vocta::rtc {
 namespace {
+
+constexpr ChatEngineExports kUnbound = {};
+std::atomic<const ChatEngineExports*> g_exports = &kUnbound;  // for those who read without binding
 
 ChatEngineExports bind() {
   log(kLogInfo, "[che] Loading chat engine");
@@ -71,13 +75,14 @@ int callEntry(Result (*entry)(Arguments...), Arguments... arguments) {
 
 const ChatEngineExports& chatEngineExports() {
   static const ChatEngineExports exports = bind();
+  g_exports = &exports;
   return exports;
 }
 
 bool bindChatEngineExports() { return chatEngineExports().createChatEngine; }
 
 const char* getMediaEngineVersion(int* build) {
-  const auto entry = chatEngineExports().getChatEngineVersionEx;
+  const auto entry = g_exports.load()->getChatEngineVersionEx;
   return entry ? entry(build) : "";
 }
 
@@ -91,7 +96,7 @@ const char* findChatEngineProfile(const char* deviceModel) {
   return entry ? entry(deviceModel) : nullptr;
 }
 
-int registerVideoRenderFactory(void* factory) {
+int registerVideoRenderFactory(media::ExternalRenderFactory* factory) {
   return callEntry(chatEngineExports().registerVideoRenderFactory, factory);
 }
 int registerAudioFrameObserver(media::IAudioFrameObserver* observer) {
@@ -106,7 +111,7 @@ int userManagerPendingView(void* canvas, void* view, uint32_t uid) {
 int userManagerBindUserView(uint32_t uid, void* view, int renderMode, void* canvas) {
   return callEntry(chatEngineExports().userManagerBindUserView, uid, view, renderMode, canvas);
 }
-int clearUserViews(void* canvas) { return callEntry(chatEngineExports().userManagerClearUserViews, canvas); }
+int clearUserViews(void* canvas) { return callEntry(g_exports.load()->userManagerClearUserViews, canvas); }
 
 void TraceCallbackAdapter::print(int level, const char* text, int length) {
   m_handler.onLogEvent(level, text, length);

@@ -6,6 +6,7 @@
 #include "mediacore/i_trace_service.h"
 
 namespace vocta::media {
+class ExternalRenderFactory;
 class IAudioFrameObserver;
 class IChatEngine;
 class IVideoFrameObserver;
@@ -26,7 +27,7 @@ struct ChatEngineExports {
   void (*userManagerPendingView)(void* canvas, void* view, unsigned uid);
   void (*userManagerClearUserViews)(void* canvas);
   void (*userManagerBindUserView)(unsigned uid, void* view, int renderMode, void* canvas);
-  int (*registerVideoRenderFactory)(void* factory);
+  int (*registerVideoRenderFactory)(media::ExternalRenderFactory* factory);
   int (*registerAudioFrameObserver)(media::IAudioFrameObserver* observer);
   int (*registerVideoFrameObserver)(media::IVideoFrameObserver* observer);
 };
@@ -36,19 +37,19 @@ const ChatEngineExports& chatEngineExports();
 // Whether there is a media engine.
 bool bindChatEngineExports();
 
-// "" and "unknown" without the entry; `build` is then left alone.
+// "" and "unknown" without the entry; `build` is then left alone. The first doesn't bind the table.
 const char* getMediaEngineVersion(int* build);
 const char* getMediaEngineSourceVersion();
 // The media engine's built-in profile for a device, or null.
 const char* findChatEngineProfile(const char* deviceModel);
 
 // -7 without the entry.
-int registerVideoRenderFactory(void* factory);
+int registerVideoRenderFactory(media::ExternalRenderFactory* factory);
 int registerAudioFrameObserver(media::IAudioFrameObserver* observer);
 int registerVideoFrameObserver(media::IVideoFrameObserver* observer);
 int userManagerPendingView(void* canvas, void* view, uint32_t uid);
 int userManagerBindUserView(uint32_t uid, void* view, int renderMode, void* canvas);
-int clearUserViews(void* canvas);
+int clearUserViews(void* canvas);  // also while the table isn't bound
 
 // Hands each line of the log to the application's `onLogEvent`, on the log's own thread, until it ends.
 class TraceCallbackAdapter final : public media::ITraceCallback {

@@ -11,17 +11,22 @@ uint64_t realSteadyMs() {
   return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
+uint64_t realWallClockMs() {
+  using namespace std::chrono;
+  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+}
+
 std::atomic<uint64_t (*)()> g_now = realSteadyMs;
+std::atomic<uint64_t (*)()> g_wallClock = realWallClockMs;
 
 }  // namespace
 
 uint64_t steadyMs() { return g_now.load(std::memory_order_relaxed)(); }
 
-uint64_t wallClockMs() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-}
+uint64_t wallClockMs() { return g_wallClock.load(std::memory_order_relaxed)(); }
 
 void setSteadyClock(uint64_t (*now)()) { g_now = now ? now : realSteadyMs; }
+
+void setWallClock(uint64_t (*now)()) { g_wallClock = now ? now : realWallClockMs; }
 
 }  // namespace vocta::rtc

@@ -12,5 +12,6 @@ uint64_t wallClockMs();
 
 // Lets a test move the time by hand; null gives the real clock back.
 void setSteadyClock(uint64_t (*now)());
+void setWallClock(uint64_t (*now)());
 
 }  // namespace vocta::rtc

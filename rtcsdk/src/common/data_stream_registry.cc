@@ -1,5 +1,7 @@
 #include "common/data_stream_registry.h"
 
+#include <algorithm>
+
 #include "common/clock.h"
 #include "common/errors.h"
 
@@ -27,11 +29,17 @@ void DataStreamRegistry::RateWindow::add(uint64_t nowMs, size_t bytes) {
 
 uint16_t DataStreamRegistry::create(bool reliable, bool ordered) {
   std::lock_guard lock(m_lock);
-  if (m_streams.size() >= kMaxStreams) return 0;
-  const auto number = static_cast<uint16_t>(m_streams.size() + 1);
-  const uint16_t id = number | (reliable ? kReliable : 0) | (ordered ? kOrdered : 0);
-  m_streams[id];
-  return id;
+  constexpr uint16_t kNumberMask = kOrdered - 1;
+  for (uint16_t number = 1; number <= kMaxStreams; ++number) {
+    const auto hasNumber = [&](const auto& entry) {
+      return (entry.first & kNumberMask) == number && entry.second.leavesBefore == m_leavesCalled;
+    };
+    if (std::ranges::any_of(m_streams, hasNumber)) continue;
+    const uint16_t id = number | (reliable ? kReliable : 0) | (ordered ? kOrdered : 0);
+    m_streams[id] = {.leavesBefore = m_leavesCalled, .window = {}};
+    return id;
+  }
+  return 0;
 }
 
 int DataStreamRegistry::admit(uint16_t streamId, size_t length, uint32_t& sequence) {
@@ -66,13 +74,28 @@ std::vector<DataStreamRegistry::StreamState> DataStreamRegistry::nextSync() {
 
 std::vector<DataStreamRegistry::StreamState> DataStreamRegistry::states() const {
   std::vector<StreamState> states;
-  for (const auto& [id, stream] : m_streams) states.push_back({id, stream.lastSequence, stream.syncCount});
+  for (const auto& [id, stream] : m_streams) {
+    if (stream.leavesBefore <= m_leavesHandled) states.push_back({id, stream.lastSequence, stream.syncCount});
+  }
   return states;
 }
 
 void DataStreamRegistry::reset() {
   std::lock_guard lock(m_lock);
-  m_streams.clear();
+  std::erase_if(m_streams,
+                [this](const auto& entry) { return entry.second.leavesBefore <= m_leavesHandled; });
+}
+
+void DataStreamRegistry::onLeaveCalled() {
+  std::lock_guard lock(m_lock);
+  ++m_leavesCalled;
+}
+
+// A leave that was refused has ended nothing.
+void DataStreamRegistry::onLeaveHandled() {
+  std::lock_guard lock(m_lock);
+  m_leavesHandled = std::min(m_leavesHandled + 1, m_leavesCalled);
+  for (auto& [id, stream] : m_streams) stream.leavesBefore = std::max(stream.leavesBefore, m_leavesHandled);
 }
 
 }  // namespace vocta::rtc

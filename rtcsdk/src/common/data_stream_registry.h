@@ -33,8 +33,12 @@ class DataStreamRegistry {
   // Counts one more synchronisation of each stream.
   std::vector<StreamState> nextSync();
 
-  // At the end of a call all streams are free again.
+  // At the end of a call its streams are free again.
   void reset();
+
+  // A leave is carried out later than it is called. The streams made in between belong to the next call.
+  void onLeaveCalled();
+  void onLeaveHandled();
 
  private:
   // What was sent during the last second.
@@ -56,6 +60,7 @@ class DataStreamRegistry {
   };
 
   struct Stream {
+    uint32_t leavesBefore = 0;  // of those that were called
     uint32_t lastSequence = 0;
     uint32_t syncCount = 0;
     RateWindow window;
@@ -65,6 +70,8 @@ class DataStreamRegistry {
 
   mutable std::mutex m_lock;
   std::map<uint16_t, Stream> m_streams;
+  uint32_t m_leavesCalled = 0;
+  uint32_t m_leavesHandled = 0;
   RateWindow m_channelWindow;
 };
 

@@ -1,4 +1,4 @@
-#include "common/json_value.h"
+#include "rtc/json_value.h"
 
 #include <cjson/cJSON.h>
 

@@ -23,6 +23,8 @@ class LoopWaker {
   // `onWake` will run on the loop's thread, once or more after this call. False when the loop can't be
   // reached.
   bool wake();
+  // False when the process had no descriptors left.
+  bool canWake() const { return m_writeDescriptor >= 0; }
 
  private:
   void onReadable();

@@ -206,7 +206,7 @@ class Unpacker {
     pairs.clear();
     forEach([&] {
       K key = read<K>();
-      get(pairs[std::move(key)]);
+      pairs.emplace(std::move(key), read<V>());  // of a repeated key the first value stays
     });
   }
 
@@ -276,6 +276,13 @@ class Packet {
   std::span<const uint8_t> pack(Packer& packer) const {
     marshal(packer);
     return packer.finish();
+  }
+
+  // The same, for a message that is kept or travels inside another.
+  std::string packed() const {
+    Packer packer;
+    const std::span<const uint8_t> bytes = pack(packer);
+    return {bytes.begin(), bytes.end()};
   }
 
   uint16_t service = 0;

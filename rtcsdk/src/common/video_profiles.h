@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "common/json_value.h"
+#include "rtc/json_value.h"
 
 namespace vocta::rtc {
 

@@ -86,8 +86,8 @@ void CallContext::applyConfiguration(const std::string& configDirectory) {
   if (m_policyService) m_policyService->setLocalConfigurationApplied();
 }
 
-int CallContext::refuse(int error, const char* reason) {
-  if (reason) log(kLogError, "failed to %s", reason);
+int CallContext::refuse(int error, const char* logLine) {
+  if (logLine) log(kLogError, "%s", logLine);
   m_context.eventNotifier().onError(error, nullptr);
   return -error;
 }
@@ -95,14 +95,16 @@ int CallContext::refuse(int error, const char* reason) {
 int CallContext::joinChannel(const JoinChannelCommand& request) {
   if (request.channelKey.empty()) return refuse(kErrorInvalidAppId);
   if (request.channelName.empty()) return refuse(kErrorInvalidChannelName);
-  if (m_state != CallState::kIdle) return refuse(kErrorJoinRejected, "join channel due to NOT in IDLE");
+  if (m_state != CallState::kIdle)
+    return refuse(kErrorJoinRejected, "failed to join channel due to NOT in IDLE");
 
   enterCall(CallState::kCall, &request);
   return m_callManager ? m_callManager->join(request) : -kErrorNotInitialized;
 }
 
 int CallContext::leaveChannel() {
-  if (m_state != CallState::kCall) return refuse(kErrorLeaveRejected, "leave channel due to NOT in CALL");
+  if (m_state != CallState::kCall)
+    return refuse(kErrorLeaveRejected, "failed to leave channel due to NOT in CALL");
 
   if (!isJoined()) log(kLogWarning, "leaving channel that was not joined yet");
   const int result = m_callManager ? m_callManager->leave() : 0;
@@ -111,7 +113,8 @@ int CallContext::leaveChannel() {
 }
 
 int CallContext::startEchoTest() {
-  if (m_state != CallState::kIdle) return refuse(kErrorRefused, "start echo test due to NOT in IDLE");
+  if (m_state != CallState::kIdle)
+    return refuse(kErrorRefused, "failed to start echo test due to NOT in IDLE");
 
   log(kLogInfo, "***ECHO TEST BEGIN");
   enterCall(CallState::kEchoTest, nullptr);
@@ -119,7 +122,8 @@ int CallContext::startEchoTest() {
 }
 
 int CallContext::stopEchoTest() {
-  if (m_state != CallState::kEchoTest) return refuse(kErrorRefused, "stop echo test due to NOT in ECHO TEST");
+  if (m_state != CallState::kEchoTest)
+    return refuse(kErrorRefused, "failed to stop echo test due to NOT in ECHO TEST");
 
   const int result = m_callManager ? m_callManager->stopEchoTest() : 0;
   exitCall();

@@ -152,7 +152,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   void exitCall();
   void resetSession();
   // Also tells the application.
-  int refuse(int error, const char* reason = nullptr);
+  int refuse(int error, const char* logLine = nullptr);
 
   int checkChannelProfile(int32_t profile);
   void applyChannelProfile(int32_t profile);

@@ -26,8 +26,10 @@ struct ChatEngineEventData;
 namespace vocta::rtc {
 
 class CallContext;
+class ICallReporter;
 class PluginEncryption;
 class RtcContext;
+class StreamRexferCache;
 struct AudioLinkPacket;
 struct JoinChannelCommand;
 struct PeerLinkPacket;
@@ -100,7 +102,12 @@ class PacketProcessor {
 // How one remote user's audio was received: figures from the media engine's jitter statistics, and the time
 // that they cover.
 struct RemoteAudioStat {
-  uint16_t fields[6];
+  uint16_t missingRedundantFrames;
+  uint16_t distinctPackets;
+  uint16_t insertedPackets;
+  uint16_t latePackets;
+  uint16_t decodeCalls;
+  uint16_t decodeCallsWithOutput;
   uint32_t periodMs;
 };
 
@@ -134,6 +141,8 @@ class ICallManager {
   virtual void onPeerMessage(PeerLinkPacket& packet) = 0;
   virtual void onStreamMessage(StreamLinkPacket& packet) = 0;
   virtual void onStreamMessageResend(StreamLinkPacket& packet) = 0;
+  // The stream messages that were sent lately; null before the first.
+  virtual const StreamRexferCache* streamCache() const = 0;
 
   // `code` is 0 when the link has joined, kErrorCanceled when it logged out, else why it isn't joined.
   virtual void onLinkStateChanged(int linkId, int code) = 0;
@@ -143,6 +152,10 @@ class ICallManager {
   virtual int setLinkCount(uint32_t count) = 0;
   virtual int shutDownLink(int linkId) = 0;
 
+  // Null when the call isn't reported.
+  virtual ICallReporter* reporter() const = 0;
+  // The process's load in 0.01 %; nothing while the call isn't measured.
+  virtual std::optional<uint32_t> cpuFigure() const = 0;
   // The counters of the quality report; empty when the call isn't reported. Writers check the length.
   virtual std::span<int32_t> reportCounters() = 0;
   virtual int reportWebAgentVideoStats(const WebAgentVideoStats& stats) = 0;

@@ -6,9 +6,9 @@
 
 #include "common/errors.h"
 #include "context/call_context.h"
-#include "context/event_test_handler.h"
 #include "context/join_channel_command.h"
 #include "context/mock_call_services.h"
+#include "context/test_event_handler.h"
 #include "context/video_stats_report.h"
 #include "protocol/call_events.h"
 #include "protocol/vos_messages.h"

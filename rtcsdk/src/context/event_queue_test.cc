@@ -6,7 +6,7 @@
 #include <future>
 #include <vector>
 
-#include "context/event_test_handler.h"
+#include "context/test_event_handler.h"
 
 namespace vocta::rtc {
 namespace {

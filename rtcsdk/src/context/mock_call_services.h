@@ -45,12 +45,15 @@ struct MockCallManager : ICallManager {
   MOCK_METHOD(void, onPeerMessage, (PeerLinkPacket&), (override));
   MOCK_METHOD(void, onStreamMessage, (StreamLinkPacket&), (override));
   MOCK_METHOD(void, onStreamMessageResend, (StreamLinkPacket&), (override));
+  MOCK_METHOD(const StreamRexferCache*, streamCache, (), (const, override));
   MOCK_METHOD(void, onLinkStateChanged, (int, int), (override));
   MOCK_METHOD(void, onLinkJoined, (int), (override));
   MOCK_METHOD(void, updateRtt, (), (override));
   MOCK_METHOD(uint32_t, getJoinedLinkCount, (), (const, override));
   MOCK_METHOD(int, setLinkCount, (uint32_t), (override));
   MOCK_METHOD(int, shutDownLink, (int), (override));
+  MOCK_METHOD(ICallReporter*, reporter, (), (const, override));
+  MOCK_METHOD(std::optional<uint32_t>, cpuFigure, (), (const, override));
   MOCK_METHOD(std::span<int32_t>, reportCounters, (), (override));
   MOCK_METHOD(int, reportWebAgentVideoStats, (const WebAgentVideoStats&), (override));
   MOCK_METHOD(void, onRemoteAudioStat, (const RemoteAudioStat&), (override));

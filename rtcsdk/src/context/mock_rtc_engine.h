@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "common/json_value.h"
 #include "network/network_info.h"
+#include "rtc/json_value.h"
 #include "rtc/rtc_engine_ex.h"
 
 namespace vocta::rtc {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "common/errors.h"
-#include "common/json_value.h"
 #include "context/string_holder.h"
+#include "rtc/json_value.h"
 #include "rtc/rtc_engine_ex.h"
 
 namespace vocta::rtc {

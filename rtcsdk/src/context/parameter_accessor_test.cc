@@ -4,8 +4,8 @@
 
 #include <string>
 
-#include "common/json_value.h"
 #include "context/mock_rtc_engine.h"
+#include "rtc/json_value.h"
 
 namespace vocta::rtc {
 namespace {

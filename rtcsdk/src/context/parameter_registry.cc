@@ -21,8 +21,14 @@ constexpr const char* kSecretKeys[] = {
     "rtc.api.stop_recording_service",
 };
 
-// These name files or URLs, show the screen, or hand out the key of the call.
+// These name files or URLs, show the screen, open a device, or touch the key of the call.
 constexpr const char* kApplicationOnlyKeys[] = {
+    "rtc.encryption.master_key",
+    "rtc.encryption.mode",
+    "che.engine_mode",
+    "che.profile",
+    "che.audio.test.start_recording_device",
+    "che.video.stop_screen_capture",
     "rtc.log_file",
     "che.audio.start_recording",
     "che.audio.start_nearend_recording",
@@ -35,10 +41,28 @@ constexpr const char* kApplicationOnlyKeys[] = {
     "che.audio.test.start_playback_device",
     "che.video.start_video_file",
     "che.video.start_screen_capture",
+    "che.video.set_screen_capture_window",
     "che.video.window_share.window_id",
     "rtc.api.start_recording_service",
     "rtc.api.video.start_play_stream",
 };
+
+// The user's microphone, camera and preview, each with the one value that a server may give it: off.
+constexpr std::pair<const char*, const char*> kOffValues[] = {
+    {"rtc.audio.mute_me", "true"},        {"che.audio.mute_me", "true"},
+    {"che.disable.audio", "true"},        {"che.audio.external_device", "true"},
+    {"rtc.video.mute_me", "true"},        {"rtc.video.enabled", "false"},
+    {"rtc.video.capture", "false"},       {"rtc.video.preview", "false"},
+    {"che.video.local.capture", "false"}, {"che.video.local.send", "false"},
+    {"che.video.local.render", "false"},  {"rtc.client_role", R"([2,""])"},
+};
+
+bool mayServerSet(const JsonValue& member) {
+  const auto isNamed = [&](const char* key) { return strcasecmp(key, member.key()) == 0; };
+  const auto off = std::ranges::find_if(kOffValues, [&](const auto& row) { return isNamed(row.first); });
+  if (off != std::end(kOffValues)) return member.toString() == off->second;
+  return std::ranges::none_of(kApplicationOnlyKeys, isNamed);
+}
 
 bool isSecret(const char* key) {
   return std::ranges::any_of(kSecretKeys, [key](const char* secret) { return strcasecmp(key, secret) == 0; });
@@ -107,12 +131,19 @@ void ParameterRegistry::setParameters(const JsonValue& parameters, bool keepForL
   }
 }
 
-void ParameterRegistry::setServerParameters(const char* text) {
-  JsonValue parameters(text);
-  for (const char* key : kApplicationOnlyKeys) {
-    while (parameters.removeMember(key)) log(kLogWarning, "[rp] a server may not set %s", key);
+void ParameterRegistry::setServerParameters(const char* text, bool keepForLater) {
+  const JsonValue wanted(text);
+  if (!wanted.isObject()) return;
+  JsonValue parameters;
+  parameters.makeObject();
+  for (JsonValue member = wanted.firstChild(); member.isValid(); member = member.nextSibling()) {
+    if (mayServerSet(member)) {
+      parameters.addMember(member.key(), member.duplicateNode());
+    } else {
+      log(kLogWarning, "[rp] a server may not set %s", member.key());
+    }
   }
-  setParameters(parameters, false, true);
+  setParameters(parameters, keepForLater, true);
 }
 
 int ParameterRegistry::setParameter(const char* key, const JsonValue& value) {

@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "common/json_value.h"
+#include "rtc/json_value.h"
 
 namespace vocta::rtc {
 
@@ -49,8 +49,9 @@ class ParameterRegistry {
   void setParameters(const char* text, bool keepForLater, bool silent);
   void setParameters(const JsonValue& parameters, bool keepForLater, bool silent);
   // What a media server wants to have set. Anybody could forge its datagrams, so it has no say in which files
-  // of this computer are written or played, what it fetches, or who records the call.
-  void setServerParameters(const char* text);
+  // of this computer are written or played, what it fetches, or who records the call, nor in its key; it may
+  // switch microphone, camera and preview off, never on.
+  void setServerParameters(const char* text, bool keepForLater = false);
 
   // Asks for an array of "key" or "key:arguments" and answers an object of what was found. Anything but an
   // array leaves `values` alone.

@@ -101,17 +101,35 @@ TEST_F(ParameterRegistryTest, KeepsDottedKeysForTheirHandler) {
 TEST_F(ParameterRegistryTest, AServerMayNotSetEverything) {
   fallback.results = {{"rtc.log_file", 0},
                       {"rtc.log_filter", 0},
+                      {"che.profile", 0},
                       {"che.video.window_share.window_id", 0},
                       {"rtc.api.video.start_play_stream", 0}};
   registry.setDefaultHandler(&fallback);
   registry.setServerParameters(
-      R"({"rtc.log_file": "/a", "rtc.log_filter": 7, "rtc.log_file": "/b", "other.key": 1,
+      R"({"rtc.log_file": "/a", "rtc.log_filter": 7, "rtc.log_file": "/b", "other.key": 1, "che.profile": {},
           "che.video.window_share.window_id": 0, "rtc.api.video.start_play_stream": "http://a/b"})");
   EXPECT_THAT(fallback.calls, ElementsAre("rtc.log_filter=7"));
   EXPECT_THAT(context.takeEvents(), IsEmpty());
   exact.results = {{"other.key", 0}};
   registry.registerHandler("other.key", &exact);
   EXPECT_THAT(exact.calls, IsEmpty());  // nothing is kept for later
+}
+
+TEST_F(ParameterRegistryTest, AServerMaySwitchOffButNotOnAndLeavesTheKeyAlone) {
+  RtcParameters parameters(registry);
+  parameters.session.encryptionMasterKey.set("S3cret");
+  registry.setServerParameters(
+      R"({"rtc.audio.mute_me": true, "rtc.video.capture": false, "rtc.vos_port": 9})");
+  registry.setServerParameters(
+      R"({"rtc.audio.mute_me": false, "rtc.video.capture": true, "rtc.video.enabled": true,
+      "rtc.encryption.master_key": "", "rtc.encryption.mode": "", "rtc.client_role": [1, ""]})");
+  EXPECT_TRUE(parameters.audio.muteMe());
+  EXPECT_FALSE(parameters.video.capture());
+  EXPECT_FALSE(parameters.video.enabled());
+  EXPECT_EQ(parameters.network.vosPort(), 9);
+  EXPECT_EQ(parameters.session.encryptionMasterKey(), "S3cret");
+  EXPECT_EQ(parameters.session.encryptionMode(), "aes-128-xts");
+  EXPECT_EQ(parameters.session.clientRole().role, kRoleAudience);
 }
 
 TEST_F(ParameterRegistryTest, GetsFromOneHandler) {
@@ -162,11 +180,14 @@ TEST_F(ParameterRegistryTest, KeepsSecretsOutOfTheLog) {
   openLogFile("", 0);
   registry.setParameters(
       R"({"rtc.encryption.master_key": "S3cret", "rtc.a": "b", "rtc.client_role": [1, "S3cret"],
-          "RTC.renew_channel_key": {"S3cret": 1}})",
+          "RTC.renew_channel_key": {"S3cret": 1}, "rtc.api.start_recording_service": "S3cret",
+          "rtc.api.stop_recording_service": "S3cret"})",
       false, false);
   closeLog();
   EXPECT_THAT(g_trace.lines, ElementsAre(R"([rp] {"rtc.encryption.master_key":"***","rtc.a":"b",)"
-                                         R"("rtc.client_role":"***","RTC.renew_channel_key":"***"})"));
+                                         R"("rtc.client_role":"***","RTC.renew_channel_key":"***",)"
+                                         R"("rtc.api.start_recording_service":"***",)"
+                                         R"("rtc.api.stop_recording_service":"***"})"));
 }
 
 TEST_F(ParameterRegistryTest, SettingsTakeWhatWaitedForThem) {

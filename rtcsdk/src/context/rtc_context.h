@@ -9,11 +9,11 @@
 #include <unordered_map>
 
 #include "common/data_stream_registry.h"
-#include "common/json_value.h"
 #include "common/video_profiles.h"
 #include "context/call_services.h"
 #include "context/media_context_provider.h"
 #include "network/dns_resolver.h"
+#include "rtc/json_value.h"
 
 namespace vocta::rtc {
 

@@ -41,7 +41,7 @@ struct NetworkParameters {
 
   IntParameter connectionLostPeriod{registry, "rtc.connection_lost_period", 10000};  // ms
   IntParameter peerOfflinePeriod{registry, "rtc.peer.offline_period", 20000};        // ms, 0 or less: never
-  // 2 allows two media-server links, 3 a direct one.
+  // 3 allows a direct link. With any but 0, even a small change of the network sets up the links again.
   IntParameter channelMode{registry, "rtc.channel_mode", 0};
   PortParameter vocsPort{registry, "rtc.vocs_port", 0};
   PortParameter vosPort{registry, "rtc.vos_port", 4001};

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "context/event_notifier.h"
-#include "context/event_test_handler.h"
 #include "context/rtc_context.h"
+#include "context/test_event_handler.h"
 #include "rtc/rtc_engine_ex.h"
 
 namespace vocta::rtc {

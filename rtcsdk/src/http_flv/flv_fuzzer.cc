@@ -1,8 +1,19 @@
 #include "context/call_context.h"
 #include "http_flv/http_flv_decoder.h"
+#include "http_flv/test_flv_sample.h"
 #include "rtc/rtc_engine_ex.h"
+#include "testing/fuzzing/fuzzer.h"
 
 // Any bytes behind the header of a live stream, arriving in pieces.
+std::vector<FuzzInput> RealInputs() {
+  using namespace vocta::rtc;
+  constexpr size_t kHeaderSize = 13;
+  const std::string stream = makeFlvSample({3, Picture(kWidth * kHeight, 128)}).stream;
+  FuzzInput input = {200};
+  input.insert(input.end(), stream.begin() + kHeaderSize, stream.end());
+  return {input};
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace vocta::rtc;
   static auto& context = *new RtcContext(nullptr, {});

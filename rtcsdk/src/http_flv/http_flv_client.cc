@@ -20,7 +20,7 @@ HttpFlvClient::~HttpFlvClient() = default;
 int HttpFlvClient::startPlayingStream(const std::string& url) {
   m_context.signals().playStreamState(true);
   m_http = std::make_unique<HttpClient>(m_context.engineContext().networkEngine(), url);
-  m_http->setResponseCallback([this](int result) { onEnd(result); });
+  m_http->setResponseCallback([this](int result) { onEnd(result); }, /*maxBodySize=*/0);
   m_http->setChunkCallback([this](int result) { onChunk(result); });
   if (m_http->start()) {
     log(kLogError, "[HTTP-FLV] http failed to init");

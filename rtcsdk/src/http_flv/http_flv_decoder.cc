@@ -177,7 +177,7 @@ void HttpFlvDecoder::sendFrame(bool isKeyFrame) {
 
   VideoLinkPacket packet;
   packet.uid = kStreamUid;
-  packet.frameTimestamp = m_videoFrames;
+  packet.frameNumber = m_videoFrames;
   packet.framePackets = 1;
   packet.codec = kH264;
   packet.flags = isKeyFrame ? kFlags | kKeyFrameFlag : kFlags;

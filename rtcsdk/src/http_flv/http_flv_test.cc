@@ -5,8 +5,8 @@
 #include "context/call_context.h"
 #include "context/mock_call_services.h"
 #include "context/test_context.h"
-#include "http_flv/flv_sample.h"
 #include "http_flv/http_flv_client.h"
+#include "http_flv/test_flv_sample.h"
 #include "network/test_loop.h"
 #include "protocol/link_packet.h"
 
@@ -119,9 +119,9 @@ TEST_F(HttpFlvDecoderTest, MakesMediaPacketsOfUser1) {
   const VideoLinkPacket& delta = received.video[1];
   EXPECT_EQ(key.payload.substr(0, 4), "\x80\xff\0\0"s);
   EXPECT_EQ(delta.payload.substr(0, 4), "\x80\xff\0\1"s);
-  EXPECT_EQ(delta.frameTimestamp, 1u);
+  EXPECT_EQ(delta.frameNumber, 1u);
   EXPECT_THAT(
-      (std::vector<int>{key.framePackets, key.packetIndex, key.frameKind, key.codec, key.flags, key.last}),
+      (std::vector<int>{key.framePackets, key.packetIndex, key.frameKind, key.codec, key.flags, key.version}),
       ElementsAre(1, 0, 0, 2, 0xa0, 0));
   EXPECT_EQ(delta.flags, 0x20);
 

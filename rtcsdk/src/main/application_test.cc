@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <future>
 
+#include "platform/host.h"
 #include "rtc/packet_observer.h"
 #include "rtc/parameter_accessor.h"
 #include "rtc/rtc_engine.h"
@@ -14,12 +15,6 @@ namespace vocta::rtc {
 namespace {
 
 TEST(ApplicationTest, TalksToTheEngine) {
-  // The engine's default directories, without the settings and files of whoever runs this.
-  const std::filesystem::path home = testing::TempDir() + "application_test." + std::to_string(getpid());
-  setenv("HOME", home.c_str(), 1);
-  unsetenv("XDG_CACHE_HOME");
-  unsetenv("XDG_CONFIG_HOME");
-
   int build = 0;
   EXPECT_STREQ(getVoctaRtcEngineVersion(&build), "1.7.4");
   EXPECT_EQ(build, 174);
@@ -46,9 +41,9 @@ TEST(ApplicationTest, TalksToTheEngine) {
 
   parameters.reset();
   engine.reset();
+  const std::filesystem::path home = host::documentsDirectory();
   EXPECT_TRUE(exists(home / "voctasdk.dat"));
   EXPECT_TRUE(exists(home / "Logs/voctasdk.log"));
-  remove_all(home);
 }
 
 }  // namespace

@@ -84,6 +84,7 @@ void RtcEngineController::onJoinChannel(CallContext& call, const JoinChannelComm
 
 void RtcEngineController::onLeaveChannel(CallContext& call, const LeaveChannelCommand&) {
   report("rtc.api.leave_channel", call.leaveChannel());
+  m_context.dataStreams().onLeaveHandled();
   flushLog();
 }
 
@@ -164,9 +165,8 @@ int RtcEngineController::sendReportMessage(const std::string& data) {
 
 void RtcEngineController::onReportWebAgentVideoStats(CallContext& call,
                                                      const ReportWebAgentVideoStatsCommand& command) {
-  if (call.state() == CallState::kCall && call.callManager()) {
-    call.callManager()->reportWebAgentVideoStats(command.stats);
-  } else {
+  ICallManager* manager = call.state() == CallState::kCall ? call.callManager() : nullptr;
+  if (!manager || manager->reportWebAgentVideoStats(command.stats) == -kErrorNotInitialized) {
     log(kLogError, "failed to report web agent video stats");
   }
 }

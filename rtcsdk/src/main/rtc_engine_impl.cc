@@ -80,7 +80,7 @@ int RtcEngine::Registrar::registerVideoFrameObserver(media::IVideoFrameObserver*
   return rtc::registerVideoFrameObserver(observer);
 }
 
-int RtcEngine::Registrar::registerVideoRenderFactory(void* factory) {
+int RtcEngine::Registrar::registerVideoRenderFactory(media::ExternalRenderFactory* factory) {
   return rtc::registerVideoRenderFactory(factory);
 }
 
@@ -116,9 +116,13 @@ int RtcEngine::initializeEx(const RtcEngineContextEx& settings) {
   JsonValue profile(findChatEngineProfile(context->deviceDescription().c_str()));
   if (profile.isValid()) context->setChatEngineProfile(std::move(profile));
 
+  auto controller = std::make_unique<RtcEngineController>(*context);
+  if (!controller->commands().canWake() || !controller->streamMessages().canWake())
+    return -kErrorInitNetEngine;
+
   m_context = std::move(context);
+  m_controller = std::move(controller);
   m_qualityReportHost = settings.qualityReportHost;
-  m_controller = std::make_unique<RtcEngineController>(*m_context);
   m_thread = std::thread([this] { run(); });
   m_initialized = true;
 
@@ -210,6 +214,7 @@ int RtcEngine::joinChannel(const char* channelKey, const char* channelName, cons
 int RtcEngine::leaveChannel() {
   if (!m_initialized) return -kErrorNotInitialized;
   rtc::log(kLogInfo, "API call to leave channel");
+  m_context->dataStreams().onLeaveCalled();
   return post(LeaveChannelCommand());
 }
 

@@ -84,7 +84,7 @@ class RtcEngine final : public IRtcEngineEx {
     void release() override {}
     int registerAudioFrameObserver(media::IAudioFrameObserver* observer) override;
     int registerVideoFrameObserver(media::IVideoFrameObserver* observer) override;
-    int registerVideoRenderFactory(void* factory) override;
+    int registerVideoRenderFactory(media::ExternalRenderFactory* factory) override;
   };
 
   ~RtcEngine() override;

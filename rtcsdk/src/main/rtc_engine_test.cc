@@ -6,13 +6,14 @@
 #include <future>
 
 #include "common/errors.h"
-#include "common/json_value.h"
 #include "common/log.h"
-#include "context/event_test_handler.h"
 #include "context/mock_call_services.h"
 #include "context/parameter_registry.h"
+#include "context/test_event_handler.h"
 #include "main/rtc_engine_impl.h"
 #include "network/network_info.h"
+#include "objc/devices/audio_device_manager.h"
+#include "rtc/json_value.h"
 
 namespace vocta::rtc {
 namespace {
@@ -292,12 +293,6 @@ TEST_F(RtcEngineTest, Interfaces) {
   EXPECT_TRUE(enabled);
 }
 
-struct FakeDeviceManager final : AudioDeviceManager {
-  explicit FakeDeviceManager(std::unique_ptr<MediaEngineLease> lease) : lease(std::move(lease)) {}
-  void release() override { delete this; }
-  std::unique_ptr<MediaEngineLease> lease;
-};
-
 TEST_F(RtcEngineTest, DeviceManagersHoldTheMediaEngine) {
   struct LivingEngine : NiceMock<MockMediaEngine> {
     explicit LivingEngine(std::atomic<int>& living) : living(living) { ++living; }
@@ -307,8 +302,8 @@ TEST_F(RtcEngineTest, DeviceManagersHoldTheMediaEngine) {
   std::atomic<int> living = 0;
   CallServices services;
   services.mediaEngine = [&](CallContext&) { return std::make_unique<LivingEngine>(living); };
-  services.audioDeviceManager = [](IRtcEngineEx&, std::unique_ptr<MediaEngineLease> lease) {
-    return AutoPtr<AudioDeviceManager>(new FakeDeviceManager(std::move(lease)));
+  services.audioDeviceManager = [](IRtcEngineEx& engine, std::unique_ptr<MediaEngineLease> lease) {
+    return AutoPtr<AudioDeviceManager>(new AudioDeviceManagerImpl(engine, std::move(lease)));
   };
   start(services);
   void* object = nullptr;
@@ -322,7 +317,10 @@ TEST_F(RtcEngineTest, DeviceManagersHoldTheMediaEngine) {
 
   struct : IParameterHandler {
     int setParameter(const char*, const JsonValue&) override { return 0; }
-    int getParameter(const char*, const char*, JsonValue& value) override { return value.setInt(-9), 0; }
+    int getParameter(const char*, const char*, JsonValue& value) override {
+      value.setInt(-9);
+      return 0;
+    }
   } refusing;
   ParameterRegistry& registry = engine->getRtcContext()->parameterRegistry();
   registry.registerHandler("rtc.addref_media_engine", &refusing);

@@ -172,6 +172,7 @@ void ChatEngineWrapper::onPlayStream(bool started) {
   }
 }
 
+// Local video that fails to start tells so itself; the call runs without it.
 int ChatEngineWrapper::startCall() {
   if (!m_chatEngine) return -kErrorNotInitialized;
   EventNotifier& notifier = m_context.engineContext().eventNotifier();
@@ -180,7 +181,7 @@ int ChatEngineWrapper::startCall() {
   m_audioGap.restart(beginMs);
   m_videoGap.restart(beginMs);
   sendVideo(true);
-  int result = m_chatEngine->startCall();
+  const int result = m_chatEngine->startCall();
   if (result) {
     notifier.onError(kErrorStartCall, "start call error");
   } else {
@@ -191,7 +192,7 @@ int ChatEngineWrapper::startCall() {
     notifier.onMediaEngineEvent(kEventMediaEngineStartCallSuccess, "start call success");
     m_callTimer =
         m_context.engineContext().networkEngine().createTimer([this] { onCallTimer(); }, kCallTimerMs, true);
-    if (m_videoEngine && m_context.parameters().video.enabled()) result = startLocalVideo();
+    if (m_videoEngine && m_context.parameters().video.enabled()) startLocalVideo();
   }
   log(kLogInfo, "[che] start call returns %d, elapsed %d", result, static_cast<int>(steadyMs() - beginMs));
   return result;
@@ -375,7 +376,7 @@ int ChatEngineWrapper::setParameter(const char* key, const JsonValue& value) {
   // Kept for when there is video, or for the next media engine.
   if (result == kVideoNotReady || (!result && isRetained(key))) return -kErrorNotCompleted;
   // A file that begins to play answers its length.
-  return std::min(result, 0);
+  return std::string_view(key) == "che.audio.start_file_as_playout" ? std::min(result, 0) : result;
 }
 
 int ChatEngineWrapper::getParameter(const char* key, const char* arguments, JsonValue& value) {

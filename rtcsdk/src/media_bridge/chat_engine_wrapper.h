@@ -153,7 +153,6 @@ class ChatEngineWrapper final : public MediaEngineControl,
 
   static constexpr const char* kParameterPrefix = "che.";
   static constexpr int kNoVideoCodec = 99;
-  static constexpr int kEvpCodec = 6;
   static constexpr int kUnknownMode = -1;
 
   CallContext& m_context;

@@ -39,14 +39,14 @@ void runOn(AsyncTaskWorker* worker, AsyncTaskWorker::Task task) {
 media::IVideoListener::PacketInfo packetInfo(const VideoLinkPacket& packet) {
   return {.data = packet.payload.data(),
           .length = static_cast<uint16_t>(packet.payload.size()),
-          .frameTimestamp = packet.frameTimestamp,
+          .frameNumber = packet.frameNumber,
           .framePackets = packet.framePackets,
           .packetIndex = packet.packetIndex,
           .codec = packet.codec,
           .frameKind = packet.frameKind,
           .streamType = packet.streamType,
           .flags = packet.flags,
-          .last = packet.last};
+          .version = packet.version};
 }
 
 // Of video over an interval; 0 when there was none.
@@ -58,32 +58,26 @@ uint32_t kbps(int64_t bytes, int64_t intervalMs) {
 }
 
 VideoStatsReport describeSent(const media::IVideoListener::LocalVideoStat& stat) {
-  enum Place { kBytes = 3, kFrames, kPackets = 6, kSmallBytes = 10, kSmallFrames, kSmallPackets = 13 };
-  constexpr size_t kInterval = 25;
-  const auto& values = stat.values;
-  const int32_t intervalMs = values[kInterval];
-  return {.sentKbps = kbps(values[kBytes], intervalMs),
-          .sentFrameRate = perSecond(values[kFrames], intervalMs),
-          .sentPacketRate = perSecond(values[kPackets], intervalMs),
-          .smallSentKbps = kbps(values[kSmallBytes], intervalMs),
-          .smallSentFrameRate = perSecond(values[kSmallFrames], intervalMs),
-          .smallSentPacketRate = perSecond(values[kSmallPackets], intervalMs),
+  const int32_t intervalMs = stat.intervalMs;
+  return {.sentKbps = kbps(stat.high.bytes, intervalMs),
+          .sentFrameRate = perSecond(stat.high.frames, intervalMs),
+          .sentPacketRate = perSecond(stat.high.packets, intervalMs),
+          .smallSentKbps = kbps(stat.low.bytes, intervalMs),
+          .smallSentFrameRate = perSecond(stat.low.frames, intervalMs),
+          .smallSentPacketRate = perSecond(stat.low.packets, intervalMs),
           .raw = stat};
 }
 
 VideoStatsReport::Remote describeReceived(const media::IVideoListener::RemoteVideoStat& stat) {
-  enum Place { kUid, kDelay, kShownFrames, kBytes, kPackets, kWidth, kHeight, kDecodedFrames = 10 };
-  constexpr size_t kInterval = 13;
-  const auto& values = stat.values;
-  const int32_t intervalMs = values[kInterval];
-  return {.uid = static_cast<uint32_t>(values[kUid]),
-          .delayMs = static_cast<uint32_t>(values[kDelay]),
-          .receivedKbps = kbps(values[kBytes], intervalMs),
-          .receivedFrameRate = perSecond(values[kShownFrames], intervalMs),
-          .width = static_cast<uint16_t>(values[kWidth]),
-          .height = static_cast<uint16_t>(values[kHeight]),
-          .receivedPacketRate = perSecond(values[kPackets], intervalMs),
-          .decodedFrameRate = perSecond(values[kDecodedFrames], intervalMs),
+  const int32_t intervalMs = stat.intervalMs;
+  return {.uid = stat.uid,
+          .delayMs = static_cast<uint32_t>(stat.delayMs),
+          .receivedKbps = kbps(stat.bytes, intervalMs),
+          .receivedFrameRate = perSecond(stat.renderedFrames, intervalMs),
+          .width = static_cast<uint16_t>(stat.width),
+          .height = static_cast<uint16_t>(stat.height),
+          .receivedPacketRate = perSecond(stat.packets, intervalMs),
+          .decodedFrameRate = perSecond(stat.decodedFrames, intervalMs),
           .raw = stat};
 }
 
@@ -147,14 +141,14 @@ int ChatEngineWrapper::sendVideoPacket(const PacketInfo& info) {
   packet->seq = m_videoSequence++;
   packet->createTimeMs = now;
   packet->payload = payloadOf(info.data, info.length);
-  packet->frameTimestamp = info.frameTimestamp & 0xffffff;
+  packet->frameNumber = info.frameNumber & 0xffffff;
   packet->frameKind = static_cast<uint8_t>(info.frameKind);
   packet->streamType = static_cast<uint8_t>(info.streamType);
   packet->framePackets = info.framePackets;
   packet->packetIndex = info.packetIndex;
   packet->codec = static_cast<uint8_t>(info.codec);
   packet->flags = static_cast<uint8_t>(info.flags);
-  packet->last = static_cast<uint8_t>(info.last);
+  packet->version = static_cast<uint8_t>(info.version);
   PacketProcessor* processor = packetProcessor();
   if (processor && processor->onVideoPacket(*packet)) return 0;
   m_videoQueue.push([this, packet] {
@@ -204,11 +198,11 @@ int ChatEngineWrapper::onAudioPacket(AudioLinkPacket& packet) {
 }
 
 int ChatEngineWrapper::onVideoPacket(VideoLinkPacket& packet) {
-  constexpr uint8_t kEvpClass = 3;
+  constexpr auto kEvp = media::IVideoEngine::kCodecEvp;
   if (!m_videoEngine) return 0;
   // Who receives evp answers in evp.
-  if (!packet.last && packet.codec == kEvpClass && m_videoCodec != kEvpCodec) {
-    if (!m_videoEngine->setCodec(kEvpCodec)) m_videoCodec = kEvpCodec;
+  if (!packet.version && packet.codec == PacketInfo::kEvpVp8 && m_videoCodec != kEvp) {
+    if (!m_videoEngine->setCodec(kEvp)) m_videoCodec = kEvp;
   }
   packet.flags &= static_cast<uint8_t>(~VideoLinkPacket::kMark);
   if (!m_videoWorker && !packetProcessor()) {
@@ -268,10 +262,9 @@ void ChatEngineWrapper::reportAudio(uint32_t uid, const media::JitterStatistics&
     m_context.signals().audioStats(report);
   }
   if (ICallManager* call = m_context.callManager()) {
-    call->onRemoteAudioStat(
-        {{statistics.missingRedundantFrames, statistics.distinctPackets, statistics.insertedPackets,
-          statistics.latePackets, statistics.decodeCalls, statistics.decodeCallsWithOutput},
-         statistics.periodMs});
+    call->onRemoteAudioStat({statistics.missingRedundantFrames, statistics.distinctPackets,
+                             statistics.insertedPackets, statistics.latePackets, statistics.decodeCalls,
+                             statistics.decodeCallsWithOutput, statistics.periodMs});
   }
 }
 

@@ -58,8 +58,14 @@ class ChatEngineWrapperTest : public testing::Test {
     ON_CALL(engine, init(_)).WillByDefault(DoAll(SaveArg<0>(&observer), Return(0)));
     ON_CALL(engine, getAudioEngine()).WillByDefault(Return(&audio));
     ON_CALL(engine, getVideoEngine()).WillByDefault(Return(&video));
-    ON_CALL(engine, startCall()).WillByDefault([this] { return isCalling = true, 0; });
-    ON_CALL(engine, stopCall()).WillByDefault([this] { return isCalling = false, 0; });
+    ON_CALL(engine, startCall()).WillByDefault([this] {
+      isCalling = true;
+      return 0;
+    });
+    ON_CALL(engine, stopCall()).WillByDefault([this] {
+      isCalling = false;
+      return 0;
+    });
     ON_CALL(engine, isCalling()).WillByDefault([this] { return isCalling; });
     ON_CALL(engine, setBoolParameter(_, _)).WillByDefault([this](const char* key, bool value) {
       return tell(key, value ? "true" : "false");
@@ -76,8 +82,14 @@ class ChatEngineWrapperTest : public testing::Test {
     ON_CALL(audio, registerTransport(_)).WillByDefault(DoAll(SaveArg<0>(&transport), Return(0)));
     ON_CALL(audio, registerNetEQStatistics(_)).WillByDefault(DoAll(SaveArg<0>(&statistics), Return(0)));
     ON_CALL(video, setListener(_)).WillByDefault(DoAll(SaveArg<0>(&listener), Return(0)));
-    ON_CALL(video, startCapture()).WillByDefault([this] { return isCapturing = true, 0; });
-    ON_CALL(video, stopCapture()).WillByDefault([this] { return isCapturing = false, 0; });
+    ON_CALL(video, startCapture(nullptr)).WillByDefault([this] {
+      isCapturing = true;
+      return 0;
+    });
+    ON_CALL(video, stopCapture()).WillByDefault([this] {
+      isCapturing = false;
+      return 0;
+    });
     ON_CALL(video, isCapturing()).WillByDefault([this] { return isCapturing; });
     context->resetTaskContext(std::make_unique<CallContext>(*context, ""));
   }
@@ -90,7 +102,10 @@ class ChatEngineWrapperTest : public testing::Test {
       manager = service.get();
       ON_CALL(*manager, packetProcessor()).WillByDefault([this] { return processor; });
       ON_CALL(*manager, reportCounters()).WillByDefault([this] { return std::span(counters); });
-      ON_CALL(*manager, leave()).WillByDefault([&call] { return call.signals().leaveChannel(), 0; });
+      ON_CALL(*manager, leave()).WillByDefault([&call] {
+        call.signals().leaveChannel();
+        return 0;
+      });
       return service;
     };
     services.peerManager = [this](CallContext&) {
@@ -379,7 +394,10 @@ TEST_F(ChatEngineWrapperTest, EncryptedMediaComesInAfterAFailedStart) {
   settings().session.encryptionMasterKey.set("S3cret");
   settings().video.enabled.set(true);
   NiceMock<MockPacketProcessor> decryptor;
-  const auto decrypt = [](LinkPacket& packet) { return packet.payload = "clear", 0; };
+  const auto decrypt = [](LinkPacket& packet) {
+    packet.payload = "clear";
+    return 0;
+  };
   EXPECT_CALL(decryptor, onAudioPacket(_)).WillOnce(decrypt);
   EXPECT_CALL(decryptor, onVideoPacket(_)).WillOnce(decrypt);
   processor = &decryptor;
@@ -450,20 +468,20 @@ struct VideoBridgeTest : ChatEngineWrapperTest {
   static media::IVideoListener::PacketInfo picture() {
     return {.data = "picture",
             .length = 7,
-            .frameTimestamp = 0xff000280,
+            .frameNumber = 0xff000280,
             .framePackets = 2,
             .packetIndex = 1,
             .codec = 1,
             .frameKind = 2,
             .streamType = media::kSmallStream,
             .flags = 3,
-            .last = 1};
+            .version = 1};
   }
 };
 
 TEST_F(VideoBridgeTest, TheCameraRunsWithTheCall) {
   settings().video.codec.set("e264");
-  EXPECT_CALL(video, setCodec(7)).Times(3);
+  EXPECT_CALL(video, setCodec(media::IVideoEngine::kCodecE264)).Times(3);
   EXPECT_CALL(video, setCodecResolution(640, 360)).Times(testing::AtLeast(1));
   EXPECT_CALL(video, setMaxVideoBitrate(400'000)).Times(testing::AtLeast(1));
   join();
@@ -487,7 +505,8 @@ TEST_F(VideoBridgeTest, TheCameraRunsWithTheCall) {
 }
 
 TEST_F(VideoBridgeTest, ACameraThatIsRefused) {
-  EXPECT_CALL(video, startCapture()).WillOnce(Return(-1501)).WillOnce(Return(-5));
+  EXPECT_CALL(video, startCapture(nullptr)).WillOnce(Return(-1501)).WillOnce(Return(-5));
+  EXPECT_CALL(audio, setNetEQMinimumPlayoutDelay(_)).Times(2);  // each call gets its audio settings
   join();
   EXPECT_THAT(context.takeEvents(), AllOf(Contains("error 1501 no right to access camera"),
                                           Contains(StartsWith("warning 16")), Not(Contains("camera ready"))));
@@ -538,16 +557,16 @@ TEST_F(VideoBridgeTest, PicturesGoOutAndComeIn) {
   bridge().onVideoPacket(sent[0]);
   const auto fields = [](const media::IVideoListener::PacketInfo& info) {
     return std::tuple(info.length, info.framePackets, info.packetIndex, info.codec, info.frameKind,
-                      info.streamType, info.last);
+                      info.streamType, info.version);
   };
   EXPECT_EQ(fields(received), fields(picture()));
-  EXPECT_EQ(received.frameTimestamp, 0x280u);
+  EXPECT_EQ(received.frameNumber, 0x280u);
   EXPECT_EQ(received.flags, 1);
 
   // Who receives evp answers in evp.
-  EXPECT_CALL(video, setCodec(6)).Times(1);
+  EXPECT_CALL(video, setCodec(media::IVideoEngine::kCodecEvp)).Times(1);
   sent[0].codec = 3;
-  sent[0].last = 0;
+  sent[0].version = 0;
   for (int i = 0; i < 2; ++i) bridge().onVideoPacket(sent[0]);
 
   std::string message;
@@ -560,6 +579,20 @@ TEST_F(VideoBridgeTest, PicturesGoOutAndComeIn) {
   EXPECT_EQ(bridge().onEngineMessage(kPeer, message, false), 5);
 }
 
+TEST_F(VideoBridgeTest, PicturesLeaveOnlyAsThePacketProcessorLeavesThem) {
+  join();
+  NiceMock<MockPacketProcessor> encryptor;
+  EXPECT_CALL(encryptor, onVideoPacket(_)).WillOnce(Return(1)).WillOnce([](VideoLinkPacket& packet) {
+    packet.payload = "encrypted";
+    return 0;
+  });
+  processor = &encryptor;
+  EXPECT_CALL(*manager, sendVideoPacket(testing::Field(&VideoLinkPacket::payload, "encrypted")));
+  for (int i = 0; i < 2; ++i) listener->sendVideoPacket(picture());
+  run(10);
+  processor = nullptr;
+}
+
 TEST_F(VideoBridgeTest, TellsHowVideoGoes) {
   join();
   ON_CALL(*peers, hasVideoMark(kPeer, _)).WillByDefault(DoAll(testing::SetArgReferee<1>(true), Return(true)));
@@ -567,20 +600,20 @@ TEST_F(VideoBridgeTest, TellsHowVideoGoes) {
       .WillByDefault(DoAll(testing::SetArgReferee<1>(1), Return(true)));
   context.takeEvents();
   media::IVideoListener::LocalVideoStat local;
-  local.values[3] = 100'000;
-  local.values[4] = 30;
-  local.values[10] = 25'000;
-  local.values[25] = 2000;
+  local.high.bytes = 100'000;
+  local.high.frames = 30;
+  local.low.bytes = 25'000;
+  local.intervalMs = 2000;
   media::IVideoListener::RemoteVideoStat remotes[3];
-  remotes[0].values[0] = kPeer;
-  remotes[0].values[1] = 90;
-  remotes[0].values[2] = 28;
-  remotes[0].values[3] = 50'000;
-  remotes[0].values[4] = 100;
-  remotes[0].values[5] = 640;
-  remotes[0].values[6] = 360;
-  remotes[0].values[13] = 2000;
-  remotes[1].values[0] = kPeer + 1;  // not known any more
+  remotes[0].uid = kPeer;
+  remotes[0].delayMs = 90;
+  remotes[0].renderedFrames = 28;
+  remotes[0].bytes = 50'000;
+  remotes[0].packets = 100;
+  remotes[0].width = 640;
+  remotes[0].height = 360;
+  remotes[0].intervalMs = 2000;
+  remotes[1].uid = kPeer + 1;  // not known any more
   std::shared_ptr<VideoStatsReport> first;
   SlotOwner slots;
   call().signals().videoStats.connect(&slots, [&](const std::shared_ptr<VideoStatsReport>& report) {

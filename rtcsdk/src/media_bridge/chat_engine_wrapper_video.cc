@@ -15,9 +15,13 @@ namespace {
 
 struct VideoCodec {
   std::string_view name;
-  int type;
+  media::IVideoEngine::VideoCodecType type;
 };
-constexpr VideoCodec kVideoCodecs[] = {{"vp8", 0}, {"h264", 1}, {"evp", 6}, {"default", 6}, {"e264", 7}};
+constexpr VideoCodec kVideoCodecs[] = {
+    {"vp8", media::IVideoEngine::kCodecVp8},   {"h264", media::IVideoEngine::kCodecH264},
+    {"evp", media::IVideoEngine::kCodecEvp},   {"default", media::IVideoEngine::kCodecEvp},
+    {"e264", media::IVideoEngine::kCodecE264},
+};
 
 }  // namespace
 
@@ -93,7 +97,7 @@ int ChatEngineWrapper::beginCapture() {
   m_localVideoStartMs = steadyMs();
   setVideoCodecByName(m_context.parameters().video.codec());
   applyVideoProfile();
-  const int result = m_videoEngine->startCapture();
+  const int result = m_videoEngine->startCapture(nullptr);
   if (!result) {
     if (m_videoEngine->isCapturing()) notifier.onMediaEngineEvent(kEventCameraReady, "start camera success");
     return 0;
@@ -160,7 +164,8 @@ int ChatEngineWrapper::setVideoSettings(const VideoSettings& settings) {
       settings.codec >= 0 || (settings.width > 0 && settings.height > 0) || settings.bitrateKbps > 0;
   if (needsVideoEngine && !m_videoEngine) return -kErrorNotInitialized;
   if (settings.codec >= 0) {
-    if (const int error = m_videoEngine->setCodec(settings.codec)) return error;
+    const auto type = static_cast<media::IVideoEngine::VideoCodecType>(settings.codec);
+    if (const int error = m_videoEngine->setCodec(type)) return error;
     m_videoCodec = settings.codec;
   }
   if (settings.width > 0 && settings.height > 0) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "mediacore/i_chat_engine.h"
+#include "mocks/mock_i_video_engine.h"
 
 // For tests: a media engine that does nothing and answers 0 or false, unless told otherwise.
 namespace vocta::media {
@@ -65,29 +66,7 @@ struct MockAudioEngine : IAudioEngine {
   MOCK_METHOD(int, getCurrentPlayoutDevice, (char*), (override));
 };
 
-struct MockVideoEngine : IVideoEngine {
-  MOCK_METHOD(int, init, (), (override));
-  MOCK_METHOD(int, terminate, (), (override));
-  MOCK_METHOD(int, setListener, (IVideoListener*), (override));
-  MOCK_METHOD(int, receiveNetPacket, (uint32_t, const IVideoListener::PacketInfo&), (override));
-  MOCK_METHOD(int, receiveRtcpPacket, (uint32_t, const void*, uint32_t, bool), (override));
-  MOCK_METHOD(int, startCapture, (), (override));
-  MOCK_METHOD(int, stopCapture, (), (override));
-  MOCK_METHOD(bool, isCapturing, (), (override));
-  MOCK_METHOD(int, startLocalRender, (), (override));
-  MOCK_METHOD(int, stopLocalRender, (), (override));
-  MOCK_METHOD(int, startRemoteRender, (uint32_t), (override));
-  MOCK_METHOD(bool, isRemoteRendering, (), (override));
-  MOCK_METHOD(int, setCodec, (int), (override));
-  MOCK_METHOD(int, setCodecResolution, (int, int), (override));
-  MOCK_METHOD(int, setMaxVideoBitrate, (int), (override));
-  MOCK_METHOD(int, RequestSendKeyFrame, (uint32_t), (override));
-  MOCK_METHOD(int, getSendTargetBitRate, (), (override));
-  MOCK_METHOD(int, requestEncodeStreamByUser, (uint32_t, VideoStreamType), (override));
-  MOCK_METHOD(int, setVideoMinimumPlayout, (uint32_t, int), (override));
-  MOCK_METHOD(int, setActualSendBitrate, (int, int), (override));
-  MOCK_METHOD(void, checkUserOffline, (), (override));
-};
+using MockVideoEngine = MockIVideoEngine<IVideoEngine>;
 
 struct MockChatEngine : IChatEngine {
   MOCK_METHOD(void, release, (), (override));

@@ -4,8 +4,10 @@
 #include "network/tcp_client.h"
 #include "network/udp_server.h"
 #include "protocol/peer_messages.h"
+#include "protocol/report_messages.h"
 #include "protocol/vocs_messages.h"
 #include "protocol/vos_messages.h"
+#include "testing/fuzzing/fuzzer.h"
 
 // Any bytes, as a datagram and as a stream, through the framing to every message that a client reads.
 namespace vocta::rtc {
@@ -43,6 +45,7 @@ void dispatchToAll(const Unpacker& packet, uint16_t service, uint16_t uri) {
     Unpacker unread = packet;
     dispatcher.dispatch({}, unread, service, uri);
   }
+  Unpacker(packet).read<ReportAck>();
 }
 
 class Surface : TcpClientObserver {
@@ -96,6 +99,27 @@ class Surface : TcpClientObserver {
 
 }  // namespace
 }  // namespace vocta::rtc
+
+std::vector<FuzzInput> RealInputs() {
+  using namespace vocta::rtc;
+  const auto framed = [](const auto& message) {
+    Packer packer;
+    message.pack(packer);
+    const auto bytes = packer.finish();
+    return FuzzInput(bytes.begin(), bytes.end());
+  };
+  VocsCreateChannelResponse servers;
+  servers.servers.push_back({0, {127, 0, 0, 1}, 4000, "ticket"});
+  return {framed(servers),
+          framed(VocsCreateChannelV6Response()),
+          framed(VosLoginResponse()),
+          framed(VosSetParameters()),
+          framed(VosStreamStatList()),
+          framed(VosAudioPacket()),
+          framed(VosVideoPacket()),
+          framed(VosPeerMessage()),
+          framed(VosStreamMessage())};
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static auto& surface = *new vocta::rtc::Surface;

@@ -9,12 +9,17 @@
 #include <utility>
 
 #include "common/log.h"
+#include "network/dns_resolver.h"
 #include "network/network_engine.h"
+#include "network/network_info.h"
+#include "platform/host.h"
 
 namespace vocta::rtc {
 namespace {
 
 constexpr int kStartFailed = -14;
+constexpr int kMaxRedirects = 5;
+constexpr int kMaxHeadersSize = 64 * 1024;
 
 struct UriDeleter {
   void operator()(evhttp_uri* uri) const { evhttp_uri_free(uri); }
@@ -51,6 +56,10 @@ std::string urlEncode(const std::string& text) {
   return encoded ? encoded.get() : "";
 }
 
+std::string urlAuthority(const std::string& address, const std::string& port) {
+  return isIpv6Text(address) ? "[" + address + "]:" + port : address + ":" + port;
+}
+
 // A connection with its only request. The library must not see it freed inside its own callbacks, so the
 // client leaves it to the engine to delete, and `client` is null from then on.
 struct HttpClient::HttpConnection {
@@ -68,6 +77,11 @@ struct HttpClient::HttpConnection {
   }
 
   HttpClient* client;
+  std::string host;
+  uint16_t port = 0;
+  std::string target;
+  DnsResolver resolver;
+  std::unique_ptr<DnsLookup> lookup;
   std::unique_ptr<evhttp_connection, ConnectionDeleter> connection;
   evhttp_request* request = nullptr;  // the connection's, until it has completed
 };
@@ -80,10 +94,12 @@ HttpClient::~HttpClient() { abandonConnection(); }
 void HttpClient::abandonConnection() {
   if (!m_connection) return;
   m_connection->client = nullptr;
+  m_connection->lookup.reset();
   m_engine.deleteLater(std::move(m_connection));
 }
 
 int HttpClient::start() {
+  m_redirects = 0;
   const UriPtr uri(evhttp_uri_parse(m_url.c_str()));
   if (!uri) {
     log(kLogError, "malformed url: '%s'", m_url.c_str());
@@ -103,14 +119,33 @@ int HttpClient::request(const evhttp_uri& uri) {
 
   constexpr int kDefaultPort = 80;
   m_connection = std::make_unique<HttpConnection>(*this);
-  m_connection->connection.reset(evhttp_connection_base_bufferevent_new(
-      m_engine.eventBase(), nullptr, nullptr, withoutBrackets(host).c_str(),
-      static_cast<uint16_t>(port < 0 ? kDefaultPort : port)));
-  if (!m_connection->connection) return fail("evhttp_connection_base_bufferevent_new() failed");
-  return sendRequest(requestTarget(uri));
+  m_connection->host = withoutBrackets(host);
+  m_connection->port = static_cast<uint16_t>(port < 0 ? kDefaultPort : port);
+  m_connection->target = requestTarget(uri);
+  const std::string address = host::knownAddress(m_connection->host);
+  return address.empty() ? lookUp(AF_INET) : sendRequest(address);
 }
 
-int HttpClient::sendRequest(const std::string& target) {
+int HttpClient::lookUp(int family) {
+  const DnsQuery query{m_connection->host, host::network().nameServers, family};
+  if (query.nameServers.empty()) return fail("[dns] cannot find dns server");
+  const auto onAddresses = [this, family](int, const std::vector<std::string>& addresses) {
+    const bool goesOn =
+        !addresses.empty() ? sendRequest(addresses.front()) == 0 : family == AF_INET && lookUp(AF_INET6) == 0;
+    if (!goesOn) onAnswer(nullptr, m_onResponse);
+  };
+  m_connection->lookup = m_connection->resolver.resolve(this, onAddresses, m_engine.eventBase(), query);
+  return 0;
+}
+
+int HttpClient::sendRequest(const std::string& address) {
+  evhttp_connection* connection = evhttp_connection_base_bufferevent_new(
+      m_engine.eventBase(), nullptr, nullptr, address.c_str(), m_connection->port);
+  m_connection->connection.reset(connection);
+  if (!connection) return fail("evhttp_connection_base_bufferevent_new() failed");
+  evhttp_connection_set_max_headers_size(connection, kMaxHeadersSize);
+  if (!m_onChunk) evhttp_connection_set_max_body_size(connection, static_cast<ev_ssize_t>(m_maxBodySize));
+
   evhttp_request* request = evhttp_request_new(HttpConnection::onResponse, m_connection.get());
   if (!request) return fail("evhttp_request_new() failed");
   if (m_onChunk) evhttp_request_set_chunked_cb(request, HttpConnection::onChunk);
@@ -120,8 +155,7 @@ int HttpClient::sendRequest(const std::string& target) {
   m_connection->request = request;
 
   // A failure to connect may be reported, and the client deleted, inside this call.
-  if (evhttp_make_request(m_connection->connection.get(), request, EVHTTP_REQ_GET, target.c_str()) == 0)
-    return 0;
+  if (evhttp_make_request(connection, request, EVHTTP_REQ_GET, m_connection->target.c_str()) == 0) return 0;
   m_connection->request = nullptr;
   return fail("evhttp_make_request() failed");
 }
@@ -129,6 +163,13 @@ int HttpClient::sendRequest(const std::string& target) {
 int HttpClient::readResponse(void* buffer, size_t size) {
   if (!m_connection || !m_connection->request) return kStartFailed;
   return evbuffer_remove(evhttp_request_get_input_buffer(m_connection->request), buffer, size);
+}
+
+std::string HttpClient::readBody() {
+  std::string body;
+  char piece[256];
+  for (int size; (size = readResponse(piece, sizeof piece)) > 0;) body.append(piece, size);
+  return body;
 }
 
 void HttpClient::onAnswer(evhttp_request* request, const Callback& callback) {
@@ -152,7 +193,7 @@ void HttpClient::onAnswer(evhttp_request* request, const Callback& callback) {
 bool HttpClient::followRedirect(evhttp_request* redirect) {
   const char* location = evhttp_find_header(evhttp_request_get_input_headers(redirect), "Location");
   const UriPtr uri(location ? evhttp_uri_parse(location) : nullptr);
-  return uri && request(*uri) == 0;
+  return uri && ++m_redirects <= kMaxRedirects && request(*uri) == 0;
 }
 
 }  // namespace vocta::rtc

@@ -16,7 +16,11 @@ class NetworkEngine;
 // As a part of a URL: escapes all but letters, digits and -._~
 std::string urlEncode(const std::string& text);
 
-// One HTTP GET at a time, without TLS. Redirects 301 and 302 are followed.
+// What stands between "http://" and the path.
+std::string urlAuthority(const std::string& address, const std::string& port);
+
+// One HTTP GET at a time, without TLS. Up to five redirects 301 and 302 are followed. Host names are looked
+// up without blocking the loop.
 class HttpClient {
  public:
   // 0 for status 200; kFailed for a request without an answer; else the status.
@@ -30,7 +34,12 @@ class HttpClient {
   HttpClient& operator=(const HttpClient&) = delete;
 
   // Both may delete the client or start it anew.
-  void setResponseCallback(Callback onResponse) { m_onResponse = std::move(onResponse); }
+  // A body of more than `maxBodySize` bytes is a failed request, unless the chunk callback takes it as it
+  // comes.
+  void setResponseCallback(Callback onResponse, size_t maxBodySize) {
+    m_onResponse = std::move(onResponse);
+    m_maxBodySize = maxBodySize;
+  }
   // Called for each piece of the body as it arrives. Must be set before `start`.
   void setChunkCallback(Callback onChunk) { m_onChunk = std::move(onChunk); }
 
@@ -40,12 +49,15 @@ class HttpClient {
   // Moves up to `size` bytes of the body received so far into `buffer`, and answers their number; -14 without
   // a request. For use in the callbacks.
   int readResponse(void* buffer, size_t size);
+  // All of it.
+  std::string readBody();
 
  private:
   struct HttpConnection;
 
   int request(const evhttp_uri& uri);
-  int sendRequest(const std::string& target);
+  int lookUp(int family);
+  int sendRequest(const std::string& address);
   void abandonConnection();
   // Reports the answer to `callback`, unless it leads on to another place.
   void onAnswer(evhttp_request* request, const Callback& callback);
@@ -56,6 +68,8 @@ class HttpClient {
   std::string m_host;
   Callback m_onResponse;
   Callback m_onChunk;
+  size_t m_maxBodySize = 0;
+  int m_redirects = 0;
   std::unique_ptr<HttpConnection> m_connection;
 };
 

@@ -7,7 +7,9 @@
 #include <gtest/gtest.h>
 
 #include "network/network_engine.h"
+#include "network/test_dns_server.h"
 #include "network/test_loop.h"
+#include "platform/simulated_host.h"
 
 namespace vocta::rtc {
 namespace {
@@ -50,7 +52,7 @@ class HttpClientTest : public ::testing::Test {
   std::pair<int, std::string> get(const std::string& url, const std::string& host = {}) {
     HttpClient client(m_engine, url, host);
     std::pair<int, std::string> answer{-1, ""};
-    client.setResponseCallback([&](int result) { answer = {result, readAll(client)}; });
+    client.setResponseCallback([&](int result) { answer = {result, readAll(client)}; }, m_maxBodySize);
     EXPECT_EQ(client.start(), 0);
     EXPECT_TRUE(runUntil(m_engine, [&] { return answer.first != -1; }));
     return answer;
@@ -66,6 +68,7 @@ class HttpClientTest : public ::testing::Test {
   NetworkEngine m_engine;
   evhttp* m_server = evhttp_new(m_engine.eventBase());
   const std::string m_root = listenAt("127.0.0.1");
+  size_t m_maxBodySize = 4;
   std::vector<std::string> m_requests;
 };
 
@@ -92,6 +95,33 @@ TEST_F(HttpClientTest, FollowsRedirectsUnderTheFirstName) {
   EXPECT_THAT(m_requests.back(), "/200 127.0.0.1 close");
 }
 
+TEST_F(HttpClientTest, RedirectsAndBodiesHaveLimits) {
+  std::string url = m_root + "/200";
+  for (int redirects = 1; redirects <= 6; ++redirects) {
+    url = m_root + "/302?" + url;
+    EXPECT_EQ(get(url).first, redirects <= 5 ? 0 : HttpClient::kFailed) << redirects;
+  }
+  m_maxBodySize = 3;
+  EXPECT_EQ(get(m_root).first, HttpClient::kFailed);
+}
+
+// The name server runs on the client's own loop: a lookup that blocks would never be answered.
+TEST_F(HttpClientTest, LooksNamesUpOnTheLoop) {
+  const std::string port = m_root.substr(m_root.rfind(':'));
+  TestDnsServer dns(m_engine);
+  dns.hosts = {{"web.test", {"127.0.0.1"}}};
+  host::simulateNameServer(dns.text);
+  EXPECT_EQ(get("http://web.test" + port).first, 0);
+  EXPECT_EQ(get("http://localhost" + port + "/302?http://web.test" + port).first, 0);
+  EXPECT_EQ(get("http://nobody.test" + port).first, HttpClient::kFailed);
+  EXPECT_THAT(dns.questions, ElementsAre("A web.test", "A web.test", "A nobody.test", "AAAA nobody.test"));
+
+  dns.isSilent = true;
+  EXPECT_EQ(HttpClient(m_engine, "http://web.test").start(), 0);
+  advance(m_engine, 100);
+  host::simulateNameServer("");
+}
+
 TEST_F(HttpClientTest, PassesOnChunksAndMayEndInTheirCallback) {
   auto client = std::make_unique<HttpClient>(m_engine, m_root + "/302?" + m_root + "/200");
   std::string body;
@@ -100,7 +130,7 @@ TEST_F(HttpClientTest, PassesOnChunksAndMayEndInTheirCallback) {
     body += readAll(*client);
     client.reset();
   });
-  client->setResponseCallback([](int) { ADD_FAILURE() << "deleted clients hear nothing"; });
+  client->setResponseCallback([](int) { ADD_FAILURE() << "deleted clients hear nothing"; }, 0);
   ASSERT_EQ(client->start(), 0);
   ASSERT_TRUE(runUntil(m_engine, [&] { return !client; }));
   EXPECT_EQ(body, "body");

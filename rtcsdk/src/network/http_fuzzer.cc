@@ -7,6 +7,7 @@
 
 #include "network/http_client.h"
 #include "network/network_engine.h"
+#include "testing/fuzzing/fuzzer.h"
 
 // Any bytes as a server's answer to a GET, alone or behind a sound beginning.
 namespace vocta::rtc {
@@ -47,7 +48,7 @@ class Surface {
       }
     };
     client.setChunkCallback(readAll);
-    client.setResponseCallback(readAll);
+    client.setResponseCallback(readAll, 0);
     client.start();
     const int server = accept(m_listener, nullptr, nullptr);
     turn();
@@ -70,6 +71,17 @@ class Surface {
 
 }  // namespace
 }  // namespace vocta::rtc
+
+std::vector<FuzzInput> RealInputs() {
+  using namespace std::string_view_literals;
+  std::vector<FuzzInput> inputs;
+  for (const auto answer :
+       {"\0HTTP/1.0 404 Not Found\r\n\r\n"sv, "\1Content-Length: 2\r\n\r\n{}"sv, "\2a body up to the end"sv,
+        "\3exactly twenty bytes"sv, "\0045\r\nhello\r\n0\r\n\r\n"sv, "\5\r\n"sv}) {
+    inputs.emplace_back(answer.begin(), answer.end());
+  }
+  return inputs;
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace vocta::rtc;

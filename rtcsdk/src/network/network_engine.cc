@@ -3,10 +3,13 @@
 #include <event2/buffer.h>
 #include <event2/bufferevent.h>
 #include <event2/thread.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
 #include <utility>
+#include <vector>
 
 #include "common/log.h"
 #include "common/system_info.h"
@@ -41,6 +44,17 @@ void ignoreBrokenPipes() {
   }
 }
 
+// Without a descriptor for its poller and two for its signals, the library ends the process.
+event_base* makeEventBase() {
+  constexpr size_t kNeeded = 3;
+  std::vector<int> spare;
+  for (int fd; spare.size() < kNeeded && (fd = open("/dev/null", O_RDONLY | O_CLOEXEC)) >= 0;)
+    spare.push_back(fd);
+  const bool isShort = spare.size() < kNeeded && (errno == EMFILE || errno == ENFILE);
+  for (const int fd : spare) close(fd);
+  return isShort ? nullptr : event_base_new();
+}
+
 }  // namespace
 
 NetworkEngine::NetworkEngine(bool threadSafe)
@@ -49,7 +63,7 @@ NetworkEngine::NetworkEngine(bool threadSafe)
   ignoreBrokenPipes();
   // `stop` comes from other threads.
   evthread_use_pthreads();
-  m_eventBase = event_base_new();
+  m_eventBase = makeEventBase();
   if (!m_eventBase) {
     const int error = errno;
     log(kLogFatal, "cannot initialize network engine, err=%d '%s'", error, getErrorString(error).c_str());

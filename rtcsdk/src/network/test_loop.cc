@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <atomic>
 
+#include "common/clock.h"
+
 namespace {
 
 constexpr int64_t kMillisecondNs = 1'000'000;
@@ -77,6 +79,12 @@ void advance(NetworkEngine& engine, uint32_t ms, uint32_t stepMs) {
     ms -= step;
     event_base_loop(engine.eventBase(), EVLOOP_NONBLOCK);
   }
+}
+
+void letWallClockFollow(bool on) {
+  static std::atomic<uint64_t> offsetMs;
+  offsetMs = 1'700'000'000'000 - steadyMs();
+  setWallClock(on ? +[] { return steadyMs() + offsetMs; } : nullptr);
 }
 
 }  // namespace vocta::rtc

@@ -17,4 +17,7 @@ bool runUntil(NetworkEngine& engine, const std::function<bool()>& done);
 // after each, so that timers fire in their order and as often as they would.
 void advance(NetworkEngine& engine, uint32_t ms, uint32_t stepMs = 10);
 
+// While this is on, the SDK's wall clock moves with the others, from the start of its second 1,700,000,000.
+void letWallClockFollow(bool on);
+
 }  // namespace vocta::rtc

@@ -7,6 +7,7 @@
 #include "p2p/peer_manager.h"
 #include "rtc/rtc_engine_event_handler.h"
 #include "rtc/rtc_engine_ex.h"
+#include "testing/fuzzing/fuzzer.h"
 
 // Any messages from the media server of a joined call: one byte of uri and one of length before the fields of
 // each.
@@ -74,6 +75,34 @@ class Call {
 
 }  // namespace
 }  // namespace vocta::rtc
+
+std::vector<FuzzInput> RealInputs() {
+  using namespace vocta::rtc;
+  constexpr size_t kFrameHeaderSize = 6;
+  FuzzInput input;
+  const auto add = [&](auto message) {
+    if constexpr (requires { message.uid; }) message.uid = 7;
+    if constexpr (requires { message.cid; }) message.cid = 1;
+    Packer packer;
+    message.pack(packer);
+    const auto bytes = packer.finish();
+    input.insert(input.end(), {static_cast<uint8_t>(message.kMessageUri),
+                               static_cast<uint8_t>(bytes.size() - kFrameHeaderSize)});
+    input.insert(input.end(), bytes.begin() + kFrameHeaderSize, bytes.end());
+  };
+  std::vector<FuzzInput> inputs;
+  const auto stream = [&](auto... messages) {
+    (add(messages), ...);
+    inputs.push_back(std::exchange(input, {}));
+  };
+  stream(VosAudioPacket(), VosAudioRexferRequest(), VosAudioRexferPacket(), VosSpeakerStat());
+  stream(VosVideoPacket(), VosVideoRexferRequest(), VosVideoRexferPacket(), VosKeyFrameRequest(),
+         VosRtcpFromVos());
+  stream(VosStreamMessage(), VosStreamSync(), VosStreamResendRequest(), VosStreamMessageResend());
+  stream(VosPeerMessage(), VosPing1Response(), VosSetParameters(), VosStreamStatList(),
+         VosClientRoleResponse());
+  return inputs;
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   constexpr size_t kHeaderSize = 2;

@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "common/clock.h"
-#include "common/json_value.h"
 #include "common/log.h"
 #include "context/call_context.h"
 #include "network/network_engine.h"
 #include "protocol/peer_messages.h"
 #include "protocol/vos_messages.h"
+#include "rtc/json_value.h"
 
 namespace vocta::rtc {
 namespace {

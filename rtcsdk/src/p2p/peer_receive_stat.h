@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "call_engine/receive_stat.h"
+#include "call_engine/statistics/receive_stat.h"
 
 namespace vocta::rtc {
 

@@ -6,9 +6,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "call_engine/seq_history.h"
-#include "call_engine/stream_message_screener.h"
-#include "call_engine/video_stream.h"
+#include "call_engine/streams/seq_history.h"
+#include "call_engine/streams/stream_message_screener.h"
+#include "call_engine/streams/video_stream.h"
 #include "p2p/peer_receive_stat.h"
 #include "protocol/link_packet.h"
 

@@ -102,7 +102,7 @@ struct CallSignals {
   Signal<uint32_t, uint64_t, uint64_t> p2pStartStun;  // uid, open time, join time
   // uid, open, join and check start times, the peer's address.
   Signal<uint32_t, uint64_t, uint64_t, uint64_t, const std::string&> p2pStunSucceeded;
-  // As above, then the first data's time in place of the address.
+  // As above, then the time of the first successful check in place of the address.
   Signal<uint32_t, uint64_t, uint64_t, uint64_t, uint64_t> p2pSendDataBeginning;
   Signal<int> p2pSwitch;
   Signal<const P2pStunStat&> p2pStunStat;

@@ -33,14 +33,14 @@ struct VideoLinkPacket : LinkPacket {
   enum Flag : uint8_t { kMark = 2, kHardwareEncoder = 4 };
   enum ReceiveFlag : uint8_t { kResent = 1, kRequestTimeKnown = 4 };
 
-  uint32_t frameTimestamp = 0;
+  uint32_t frameNumber = 0;
   uint8_t frameKind = 0;
   uint8_t streamType = 0;
   uint8_t framePackets = 0;
   uint8_t packetIndex = 0;
   uint8_t codec = 0;
   uint8_t flags = 0;
-  uint8_t last = 0;
+  uint8_t version = 0;
   uint8_t receiveFlags = 0;
   uint32_t requestTimeMs = 0;  // of a packet sent again: when it was asked for
 };

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "common/test_hex.h"
 #include "protocol/peer_messages.h"
 #include "protocol/vocs_messages.h"
 #include "protocol/vos_messages.h"
@@ -9,19 +10,7 @@
 namespace vocta::rtc {
 namespace {
 
-std::string hex(std::span<const uint8_t> bytes) {
-  std::string text;
-  for (uint8_t byte : bytes) {
-    text += "0123456789abcdef"[byte >> 4];
-    text += "0123456789abcdef"[byte & 15];
-  }
-  return text;
-}
-
-std::string packed(const Packet& message) {
-  Packer packer;
-  return hex(message.pack(packer));
-}
+std::string packed(const Packet& message) { return toHex(message.packed()); }
 
 template <class M>
 M readBack(const M& sent) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "common/packet.h"
+#include "protocol/address_entry.h"
 
 // What a client and the directory servers say to each other. Each question exists in two forms: one with IPv4
 // addresses, and one for clients whose network speaks IPv6 alone.
@@ -40,14 +41,6 @@ struct VocsVosListResponse : Message<VocsVosListResponse, kDirectoryService, 29>
   std::vector<VosAddress> servers;
 
   static auto fields(auto& m) { return std::tie(m.code, m.servers); }
-};
-
-// An address as text, perhaps with a "%" zone behind it, and the ports it answers on.
-struct AddressEntry {
-  std::string ip;
-  std::vector<uint16_t> ports;
-
-  static auto fields(auto& m) { return std::tie(m.ip, m.ports); }
 };
 
 struct VocsVosListV6Response : Message<VocsVosListV6Response, kDirectoryService, 39> {

@@ -191,13 +191,13 @@ struct VosAudioRexferRequest : Message<VosAudioRexferRequest, kMediaService, 26>
 
 // Describes one packet of a video frame.
 struct VosVideoInfo {
-  uint32_t frameTimestamp = 0;
+  uint32_t frameNumber = 0;
   uint8_t framePackets = 0;
   uint8_t packetIndex = 0;
   uint8_t kindAndStream = 0;
   uint8_t codec = 0;
   uint8_t flags = 0;
-  uint8_t last = 0;
+  uint8_t version = 0;
   uint16_t reserved1 = 0;
   uint32_t reserved2 = 0;
 
@@ -208,8 +208,8 @@ struct VosVideoInfo {
   uint8_t streamType() const { return kindAndStream & 15; }
 
   static auto fields(auto& m) {
-    return std::tie(m.frameTimestamp, m.framePackets, m.packetIndex, m.kindAndStream, m.codec, m.flags,
-                    m.last, m.reserved1, m.reserved2);
+    return std::tie(m.frameNumber, m.framePackets, m.packetIndex, m.kindAndStream, m.codec, m.flags,
+                    m.version, m.reserved1, m.reserved2);
   }
 };
 
@@ -261,11 +261,11 @@ struct VosVideoStreamMessage : Message<VosVideoStreamMessage<kUri, kType>, kMedi
   uint16_t seq = 0;
   uint16_t senderClock = 0;
   std::string_view payload;
-  uint32_t frameTimestamp = 0;
+  uint32_t frameNumber = 0;
   uint8_t flags = 0;
 
   static auto fields(auto& m) {
-    return std::tie(m.cid, m.uid, m.seq, m.senderClock, m.payload, m.frameTimestamp, m.flags);
+    return std::tie(m.cid, m.uid, m.seq, m.senderClock, m.payload, m.frameNumber, m.flags);
   }
 };
 using VosVideoPacketStream0 = VosVideoStreamMessage<87, 0>;

@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "call_engine/receive_stat.h"
-#include "call_engine/vocs_client.h"
+#include "call_engine/directory/vocs_client.h"
+#include "call_engine/statistics/receive_stat.h"
 #include "common/packet.h"
 #include "common/signal.h"
 #include "context/call_services.h"

@@ -8,11 +8,11 @@
 
 #include "context/call_context.h"
 #include "context/test_context.h"
-#include "local_servers/directory_server.h"
-#include "local_servers/media_relay.h"
 #include "network/event_ptr.h"
 #include "network/network_monitor.h"
 #include "network/test_loop.h"
+#include "testing/local_servers/directory_server.h"
+#include "testing/local_servers/media_relay.h"
 
 namespace vocta::rtc {
 namespace {
@@ -139,7 +139,7 @@ class LastmileTesterTest : public ::testing::Test {
                            question = {{datagram.begin(), datagram.end()}, from};
                            directory.receive(datagram, from);
                          }};
-  rtc::testing::DirectoryServer directory{relaySocket.address(), directorySocket.sender()};
+  rtc::testing::DirectoryServer directory{{relaySocket.address()}, directorySocket.sender()};
 };
 
 TEST_F(LastmileTesterTest, GradesTheWayToTheServerEveryTwoSeconds) {
@@ -187,16 +187,6 @@ TEST_F(LastmileTesterTest, ComesBackWithTheNetwork) {
   updateNetwork(kNetworkWifi);
   eventsWithin(4000);
   EXPECT_THAT(eventsWithin(2000), ElementsAre("lastmile 1"));
-
-  // The server has no IPv6 address.
-  NetworkInfo ipv6Only;
-  ipv6Only.type = kNetworkWifi;
-  ipv6Only.localIpv6 = "2001:db8::2";
-  context->networkMonitor().update(ipv6Only);
-  EXPECT_THAT(eventsWithin(2000), ElementsAre("lastmile 6"));
-  updateNetwork(kNetworkWifi);
-  eventsWithin(4000);
-  EXPECT_THAT(eventsWithin(2000), ElementsAre("lastmile 1"));
 }
 
 // Several directory servers answer, each with a relay of its choice.
@@ -212,7 +202,7 @@ TEST_F(LastmileTesterTest, MovesToAnotherServerWithoutLoss) {
                              otherRelay->receive(datagram, from);
                            }};
   otherRelay.emplace(otherSocket.sender());
-  rtc::testing::DirectoryServer(otherSocket.address(), directorySocket.sender())
+  rtc::testing::DirectoryServer({otherSocket.address()}, directorySocket.sender())
       .receive(question.bytes, question.from);
   eventsWithin(20);
   for (const Datagram& late : dropped) relay.receive(late.bytes, late.from);

@@ -7,16 +7,16 @@
 #include <cstdlib>
 #include <utility>
 
-#include "call_engine/nat64.h"
+#include "call_engine/directory/nat64.h"
 #include "common/errors.h"
-#include "common/json_value.h"
 #include "common/log.h"
+#include "common/split_string.h"
 #include "common/text_codec.h"
 #include "context/cache_manager.h"
 #include "context/call_context.h"
 #include "context/event_notifier.h"
 #include "network/network_monitor.h"
-#include "web_services/split_string.h"
+#include "rtc/json_value.h"
 
 namespace vocta::rtc {
 namespace {
@@ -37,16 +37,6 @@ std::unique_ptr<DnsLookup> resolve(RtcContext& engine, const void* owner, const 
                                    DnsCallback callback) {
   const bool useCache = !engine.cacheManager().networkKey().empty();
   return engine.resolveHost(owner, host, std::move(callback), useCache);
-}
-
-std::string authority(const std::string& address, const std::string& port) {
-  return isIpv6Text(address) ? "[" + address + "]:" + port : address + ":" + port;
-}
-
-// The address under which the current network reaches a server.
-SocketAddress reachable(const SocketAddress& address, bool isIpv6Only) {
-  if (!isIpv6Only) return ipv4Inside(address).value_or(address);
-  return address.family() == AF_INET ? throughNat64(address) : address;
 }
 
 KeyPtr readPublicKey(const std::string& pem) {
@@ -167,7 +157,7 @@ void RecordingServiceClient::discover() {
   const std::string& appId = m_context.engineContext().appId();
   const bool isIpv6Only = m_context.engineContext().networkMonitor().info().isIpv6Only();
   const SocketAddress address = reachable(m_discovery.address, isIpv6Only);
-  const std::string url = "http://" + authority(address.addressText(), std::to_string(address.port())) +
+  const std::string url = "http://" + urlAuthority(address.addressText(), std::to_string(address.port())) +
                           "/vocta/recording/getRecordingServerAndPublicKey?key=" +
                           std::to_string(CityHash64WithSeed(appId.data(), appId.size(), kAppIdSeed)) +
                           "&channelname=" + encodedName;
@@ -203,7 +193,7 @@ void RecordingServiceClient::onDiscovered(int result, const std::string& body) {
 }
 
 void RecordingServiceClient::onServerKnown(const std::string& address, const std::string& port) {
-  m_server = authority(address, port);
+  m_server = urlAuthority(address, port);
   log(kLogInfo, "[rec-s] result: %s", m_server.c_str());
   m_discoveryRequest.finish();
   runPending([this](Action action) { send(action); });
@@ -240,7 +230,7 @@ void RecordingServiceClient::send(Action action) {
                     urlEncode(session.channelName) + "/" + std::to_string(session.uid);
   // What follows is secret.
   log(kLogDebug, "[rec-s] %s: %s", texts.url, url.c_str());
-  if (action != Action::kQuery) url += "/" + m_recordingKey;
+  if (action != Action::kQuery) url += "/" + urlEncode(m_recordingKey);
   if (action == Action::kStart) url += encryptionParameters();
   request.start(url, "",
                 [this, action](int result, const std::string& body) { onResult(action, result, body); });

@@ -8,13 +8,13 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "common/split_string.h"
 #include "context/call_context.h"
 #include "context/join_channel_command.h"
 #include "context/test_context.h"
 #include "network/network_monitor.h"
 #include "network/test_dns_server.h"
 #include "network/test_loop.h"
-#include "web_services/split_string.h"
 
 namespace vocta::rtc {
 namespace {
@@ -137,6 +137,10 @@ TEST_F(RecordingServiceClientTest, FindsTheChannelsServerAndThenKeepsToIt) {
   EXPECT_EQ(nextEvent(), "api rtc.api.stop_recording_service 0");
   EXPECT_THAT(requests,
               ElementsAre(EndsWith("&channelname=the%20room"), "/vocta/recording/stop/the%20room/7/k1"));
+
+  set(R"({"rtc.api.stop_recording_service": "a/../x?y=1"})");
+  nextEvent();
+  EXPECT_THAT(requests, ElementsAre(EndsWith("/7/a%2F..%2Fx%3Fy%3D1")));
 
   set(kQuery);
   EXPECT_EQ(nextEvent(), "recording 2");

@@ -7,13 +7,14 @@ namespace vocta::rtc {
 
 void TimedGet::start(const std::string& url, const std::string& host, Callback onResult) {
   constexpr uint32_t kTimeoutMs = 10'000;
+  constexpr size_t kMaxBodySize = 64 * 1024;
   m_onResult = std::move(onResult);
   if (!m_timer) {
     m_timer = m_engine.createTimer([this] { onTimeout(); }, kTimeoutMs, false);
     m_timer->restart(kTimeoutMs);
   }
   m_client = std::make_unique<HttpClient>(m_engine, url, host);
-  m_client->setResponseCallback([this](int result) { onResponse(result); });
+  m_client->setResponseCallback([this](int result) { onResponse(result); }, kMaxBodySize);
   if (m_client->start()) {
     log(kLogError, "[rec-s] http failed to init");
     m_client.reset();
@@ -25,12 +26,7 @@ void TimedGet::finish() {
   m_timer.reset();
 }
 
-void TimedGet::onResponse(int result) {
-  std::string body;
-  char piece[256];
-  for (int size; (size = m_client->readResponse(piece, sizeof piece)) > 0;) body.append(piece, size);
-  m_onResult(result, body);
-}
+void TimedGet::onResponse(int result) { m_onResult(result, m_client->readBody()); }
 
 void TimedGet::onTimeout() {
   finish();

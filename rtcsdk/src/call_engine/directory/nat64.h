@@ -1,0 +1,23 @@
+#pragma once
+
+#include <optional>
+
+#include "common/socket_address.h"
+
+// IPv4 servers as IPv6-only networks reach them: an address of 96 bits of prefix and the 32 bits of the
+// server.
+namespace vocta::rtc {
+
+// The IPv4 address inside an IPv6 address with the mapped, the well-known or the network's own prefix.
+std::optional<SocketAddress> ipv4Inside(const SocketAddress& address);
+
+// The way to an IPv4 server through the network's own prefix, or the well-known one while that is not known.
+SocketAddress throughNat64(const SocketAddress& ipv4);
+
+// The address under which the current network reaches a server.
+SocketAddress reachable(const SocketAddress& server, bool isIpv6Only);
+
+// The same, if it is of the network's family.
+std::optional<SocketAddress> reachableInFamily(const SocketAddress& server, bool isIpv6Only);
+
+}  // namespace vocta::rtc

@@ -1,0 +1,171 @@
+#include "call_engine/streams/video_stream.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <set>
+
+#include "common/clock.h"
+#include "common/log.h"
+#include "context/call_context.h"
+#include "network/network_engine.h"
+
+namespace vocta::rtc {
+namespace {
+
+constexpr uint32_t kRequestMs = 50;
+constexpr uint32_t kAdjustMs = 1000;
+// Further back than this a packet is a new beginning, not a late one.
+constexpr int kMaxAge = 1024;
+// So is a first copy that comes this long after the newest packet: a sender counts from 0 whenever its camera
+// starts.
+constexpr uint64_t kMaxLatenessMs = 1000;
+
+int smooth(int old, int sample) { return static_cast<int>(0.9 * old + 0.1 * sample); }
+
+}  // namespace
+
+VideoStream::VideoStream(CallContext& context, int streamType, uint32_t uid, size_t windowLength)
+    : m_context(context),
+      m_streamType(streamType),
+      m_uid(uid),
+      m_delayCeilingMs(context.parameters().audio.minPlayoutDelay()),
+      m_delayMs(std::min(m_delayCeilingMs, 0)),
+      m_window(windowLength) {
+  applyDelay();
+  NetworkEngine& engine = context.engineContext().networkEngine();
+  m_requestTimer = engine.createTimer([this] { requestMissing(); }, kRequestMs, true);
+  m_adjustTimer = engine.createTimer([this] { adjustDelay(); }, kAdjustMs, true);
+  log(kLogInfo, "[videostream] created: uid(%u), type(%d)", uid, streamType);
+}
+
+bool VideoStream::onPacket(const VideoLinkPacket& packet) {
+  constexpr uint32_t kMaxResendMs = 9999;
+  const bool isResent = packet.receiveFlags & VideoLinkPacket::kResent;
+  if (isResent && (packet.receiveFlags & VideoLinkPacket::kRequestTimeKnown)) {
+    const uint32_t roundTripMs = static_cast<uint32_t>(steadyMs()) - packet.requestTimeMs;
+    if (roundTripMs <= kMaxResendMs) measureResend(roundTripMs);
+  }
+  if (packet.streamType != m_streamType) {
+    log(kLogDebug, "[videostream] expected stream: %d, received: %d, pkt: %d", m_streamType,
+        packet.streamType, packet.seq);
+    return false;
+  }
+  return addPacket(packet.seq, isResent);
+}
+
+void VideoStream::measureResend(uint32_t roundTripMs) {
+  const int sample = static_cast<int>(roundTripMs);
+  m_resendMs = smooth(m_resendMs, sample);
+  m_resendDeviationMs = smooth(m_resendDeviationMs, std::abs(m_resendMs - sample));
+}
+
+bool VideoStream::addPacket(uint16_t seq, bool isResent) {
+  const int age = static_cast<int16_t>(m_newestSeq - seq);
+  if (age > 0 && !isResent && steadyMs() - m_newestMs > kMaxLatenessMs) m_isEmpty = true;
+  if (!m_isEmpty && age >= 0 && age < kMaxAge) {
+    if (age >= static_cast<int>(m_window.size())) return false;
+    Slot& slot = m_window[m_window.size() - 1 - age];
+    if (slot.isReceived) return false;
+    slot.isReceived = true;
+  } else {
+    moveWindowTo(seq);
+  }
+  ++m_received;
+  m_receivedFresh += !isResent;
+  return true;
+}
+
+void VideoStream::moveWindowTo(uint16_t seq) {
+  const size_t length = m_window.size();
+  const size_t steps =
+      m_isEmpty ? length : std::min<size_t>(static_cast<uint16_t>(seq - m_newestSeq), length);
+  for (size_t i = 0; i < steps; ++i) {
+    m_lost += !m_isEmpty && !m_window.front().isReceived;
+    m_window.pop_front();
+    m_window.emplace_back();
+  }
+  if (std::exchange(m_isEmpty, false)) {
+    // What was sent before the first packet isn't missed.
+    for (Slot& slot : m_window) slot.isReceived = true;
+  }
+  m_window.back().isReceived = true;
+  m_newestSeq = seq;
+  m_newestMs = steadyMs();
+}
+
+void VideoStream::requestMissing() {
+  constexpr int kMaxBaseDelayMs = 2000;
+  constexpr size_t kMaxSlots = 256;
+  constexpr size_t kMaxPerMessage = 64;
+  constexpr int kMaxRequests = 5;
+  constexpr int kMinIntervalMs = 50;
+  ICallManager* call = m_context.callManager();
+  if (m_isEmpty || m_baseDelayMs > kMaxBaseDelayMs || !call) return;
+  const uint64_t now = steadyMs();
+  const int intervalMs = std::max(m_resendMs + 2 * m_resendDeviationMs, kMinIntervalMs);
+  std::set<uint16_t> seqs;
+  const auto send = [&] {
+    if (seqs.empty()) return;
+    call->sendVideoRexferRequest(m_uid, static_cast<uint32_t>(now), seqs, static_cast<uint8_t>(m_streamType));
+    seqs.clear();
+  };
+  const size_t slots = std::min(m_window.size(), kMaxSlots);
+  for (size_t age = 0; age < slots; ++age) {
+    Slot& slot = m_window[m_window.size() - 1 - age];
+    if (slot.isReceived || slot.nextRequestMs > now || slot.requests >= kMaxRequests) continue;
+    slot.nextRequestMs = now + static_cast<uint64_t>(intervalMs);
+    ++slot.requests;
+    seqs.insert(static_cast<uint16_t>(m_newestSeq - age));
+    if (seqs.size() == kMaxPerMessage) send();
+  }
+  send();
+}
+
+// --- Play-out delay
+
+void VideoStream::adjustDelay() {
+  const uint32_t expected = m_lost + m_received;
+  if (!expected) return;
+  m_packetRate = std::max(30.0, 0.9 * m_packetRate + 0.1 * m_received);
+  const double instantLoss = static_cast<double>(expected - m_receivedFresh) / expected;
+  m_loss = 0.8 * m_loss + 0.2 * instantLoss;
+  growWindow(targetDelay());
+  if (m_isRamping) {
+    m_delayMs += instantLoss < 0.05 ? 120 : instantLoss < 0.1 ? 250 : 600;
+    if (m_delayMs >= m_delayCeilingMs) {
+      m_delayMs = m_delayCeilingMs;
+      m_isRamping = false;
+    }
+    applyDelay();
+  }
+  m_lost = m_received = m_receivedFresh = 0;
+}
+
+int VideoStream::targetDelay() const {
+  if (m_loss <= 0.02) return std::max(m_baseDelayMs + 400, 1000);
+  if (m_loss <= 0.1) return std::min(std::max(2 * m_baseDelayMs + 400, 1500), 2000);
+  if (m_loss <= 0.2) return std::min(std::max(4 * m_baseDelayMs + 800, 2500), 5000);
+  return 5000;
+}
+
+void VideoStream::growWindow(int targetDelayMs) {
+  constexpr int kTolerableMs = 400;
+  if (std::abs(int64_t{m_delayMs} - targetDelayMs) <= kTolerableMs) return;
+  // The delay may be set to less than nothing.
+  const auto length =
+      static_cast<size_t>(std::max<double>((m_delayMs + 1000.0) * m_packetRate / 1000, kWindowLength));
+  while (m_window.size() < length) m_window.push_front({.isReceived = true});
+}
+
+void VideoStream::applyDelay() {
+  MediaEngineControl* media = m_context.mediaEngine();
+  if (!media) return;
+  AudioCodecSettings audio;
+  audio.minPlayoutDelayMs = m_delayMs;
+  media->setAudioCodec(audio);
+  if (media->setVideoMinimumPlayout(m_uid, m_delayMs)) {
+    log(kLogWarning, "Failed to set video minimum delay for user:%u", m_uid);
+  }
+}
+
+}  // namespace vocta::rtc

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+
+#include "network/timer.h"
+#include "protocol/link_packet.h"
+
+namespace vocta::rtc {
+
+class CallContext;
+
+// The video of one user in a live broadcast: notices missing packets and asks the media servers for them, and
+// holds play-out back far enough for them to come in time.
+class VideoStream {
+ public:
+  static constexpr size_t kWindowLength = 256;
+
+  VideoStream(CallContext& context, int streamType, uint32_t uid, size_t windowLength = kWindowLength);
+
+  int streamType() const { return m_streamType; }
+  // The delay of the way from the servers, which the play-out delay builds on.
+  void setBaseDelay(int delayMs) { m_baseDelayMs = delayMs; }
+
+  // False for a packet that must be dropped: it came before, or belongs to another stream.
+  bool onPacket(const VideoLinkPacket& packet);
+
+ private:
+  struct Slot {
+    bool isReceived = false;
+    int requests = 0;
+    uint64_t nextRequestMs = 0;
+  };
+
+  bool addPacket(uint16_t seq, bool isResent);
+  void moveWindowTo(uint16_t seq);
+  void measureResend(uint32_t roundTripMs);
+  void requestMissing();
+  void adjustDelay();
+  void growWindow(int targetDelayMs);
+  int targetDelay() const;
+  void applyDelay();
+
+  CallContext& m_context;
+  const int m_streamType;
+  const uint32_t m_uid;
+  const int m_delayCeilingMs;
+  int m_delayMs;
+  bool m_isRamping = true;
+  int m_baseDelayMs = 200;
+  int m_resendMs = 200;  // from a request to its answer
+  int m_resendDeviationMs = 0;
+
+  std::deque<Slot> m_window;  // the last one is of m_newestSeq
+  uint16_t m_newestSeq = 0;
+  uint64_t m_newestMs = 0;  // when it came
+  bool m_isEmpty = true;
+
+  // Of the current second.
+  uint32_t m_lost = 0;
+  uint32_t m_received = 0;
+  uint32_t m_receivedFresh = 0;
+  double m_packetRate = 100;
+  double m_loss = 0;
+
+  std::unique_ptr<Timer> m_requestTimer;
+  std::unique_ptr<Timer> m_adjustTimer;
+};
+
+}  // namespace vocta::rtc

@@ -1,0 +1,206 @@
+// How a live broadcast treats video on a bad network.
+
+#include "call_engine/streams/video_stream.h"
+
+#include <gmock/gmock.h>
+
+#include "call_engine/streams/bitrate_adjuster.h"
+#include "context/call_context.h"
+#include "context/join_channel_command.h"
+#include "context/mock_call_services.h"
+#include "context/test_context.h"
+#include "network/test_loop.h"
+#include "protocol/vos_messages.h"
+
+namespace vocta::rtc {
+namespace {
+
+using testing::_;
+using testing::ElementsAre;
+using testing::NiceMock;
+
+constexpr uint32_t kUser = 7;
+constexpr int kStreamType = 1;
+
+class LiveVideoTest : public testing::Test {
+ protected:
+  LiveVideoTest() {
+    JoinChannelCommand request;
+    request.channelKey = "key";
+    request.channelName = "room";
+    call.joinChannel(request);
+    ON_CALL(*manager, sendVideoRexferRequest(kUser, _, _, kStreamType))
+        .WillByDefault([this](uint32_t, uint32_t timeMs, const std::set<uint16_t>& seqs, uint8_t) {
+          requests.push_back(seqs);
+          requestMs = timeMs;
+        });
+    ON_CALL(*media, setVideoMinimumPlayout(kUser, _)).WillByDefault([this](uint32_t, int32_t delayMs) {
+      delays.push_back(delayMs);
+      return 0;
+    });
+    ON_CALL(*media, setVideoSettings(_)).WillByDefault([this](const VideoSettings& settings) {
+      bitrates.push_back(settings.bitrateKbps);
+      return 0;
+    });
+  }
+
+  CallServices services() {
+    CallServices services;
+    services.callManager = [this](CallContext&) {
+      auto service = std::make_unique<NiceMock<MockCallManager>>();
+      manager = service.get();
+      return service;
+    };
+    services.mediaEngine = [this](CallContext&) {
+      auto service = std::make_unique<NiceMock<MockMediaEngine>>();
+      media = service.get();
+      return service;
+    };
+    return services;
+  }
+  void run(uint32_t ms) { advance(context->networkEngine(), ms); }
+
+  NiceMock<MockCallManager>* manager = nullptr;
+  NiceMock<MockMediaEngine>* media = nullptr;
+  std::vector<std::set<uint16_t>> requests;
+  uint32_t requestMs = 0;
+  std::vector<int32_t> delays;
+  std::vector<int32_t> bitrates;
+  TestContext context{services()};
+  CallContext call{*context, ""};
+};
+
+VideoLinkPacket packet(uint16_t seq) {
+  VideoLinkPacket packet;
+  packet.seq = seq;
+  packet.streamType = kStreamType;
+  return packet;
+}
+
+TEST_F(LiveVideoTest, FollowsASenderWhoCountsAnew) {
+  VideoStream stream(call, kStreamType, kUser);
+  ASSERT_TRUE(stream.onPacket(packet(500)));
+  EXPECT_FALSE(stream.onPacket(packet(0)));
+  run(1001);
+  VideoLinkPacket resent = packet(499);
+  resent.receiveFlags = VideoLinkPacket::kResent;
+  EXPECT_FALSE(stream.onPacket(resent));
+  EXPECT_TRUE(stream.onPacket(packet(20)));
+  EXPECT_TRUE(stream.onPacket(packet(22)));
+  EXPECT_FALSE(stream.onPacket(packet(22)));
+  run(50);
+  EXPECT_THAT(requests, ElementsAre(ElementsAre(21)));
+}
+
+TEST_F(LiveVideoTest, TakesEachPacketOnce) {
+  struct Case {
+    std::vector<uint16_t> before;
+    uint16_t seq;
+    bool isTaken;
+  };
+  const Case cases[] = {
+      {{65534, 65535}, 0, true}, {{65535, 0}, 65535, false},  {{10, 12}, 11, true},
+      {{10}, 9, false},          {{10, 500}, 11, false},      {{10, 500}, 300, true},
+      {{3000}, 1000, true},      {{3000, 1000}, 1000, false},
+  };
+  for (const Case& each : cases) {
+    VideoStream stream(call, kStreamType, kUser);
+    for (uint16_t seq : each.before) EXPECT_TRUE(stream.onPacket(packet(seq)));
+    EXPECT_EQ(stream.onPacket(packet(each.seq)), each.isTaken) << each.before.back() << " " << each.seq;
+  }
+  VideoLinkPacket other = packet(1);
+  other.streamType = 0;
+  EXPECT_FALSE(VideoStream(call, kStreamType, kUser).onPacket(other));
+}
+
+TEST_F(LiveVideoTest, AsksFiveTimesForWhatIsMissing) {
+  VideoStream stream(call, kStreamType, kUser);
+  stream.onPacket(packet(10));
+  stream.onPacket(packet(13));
+  run(60);
+  EXPECT_THAT(requests, ElementsAre(std::set<uint16_t>{11, 12}));
+  // An answer tells how soon to ask again.
+  VideoLinkPacket answer = packet(11);
+  answer.receiveFlags = VideoLinkPacket::kResent | VideoLinkPacket::kRequestTimeKnown;
+  answer.requestTimeMs = requestMs;
+  EXPECT_TRUE(stream.onPacket(answer));
+  run(100);
+  EXPECT_EQ(requests.size(), 1u);
+  run(5000);
+  EXPECT_THAT(requests, testing::SizeIs(5));
+  EXPECT_THAT(requests.back(), ElementsAre(12));
+
+  requests.clear();
+  stream.onPacket(packet(113));
+  run(60);
+  ASSERT_EQ(requests.size(), 2u);
+  EXPECT_EQ(requests[0].size(), 64u);
+  EXPECT_EQ(requests[1].size(), 35u);
+  requests.clear();
+  stream.setBaseDelay(2001);
+  run(1000);
+  EXPECT_TRUE(requests.empty());
+}
+
+TEST_F(LiveVideoTest, HoldsPlayoutBackStepByStep) {
+  {
+    VideoStream stream(call, kStreamType, kUser);
+    stream.onPacket(packet(1));
+    run(3010);
+    EXPECT_THAT(delays, ElementsAre(0, 100));
+  }
+  delays.clear();
+  call.parameters().audio.minPlayoutDelay.set(1000);
+  VideoStream stream(call, kStreamType, kUser);
+  uint16_t seq = 0;
+  // Each second of twenty packets, the given number of them in answer to a request.
+  for (int resent : {0, 1, 2, 0, 0}) {
+    for (int i = 0; i < 20; ++i) {
+      VideoLinkPacket next = packet(++seq);
+      if (i < resent) next.receiveFlags = VideoLinkPacket::kResent;
+      stream.onPacket(next);
+    }
+    run(1000);
+  }
+  EXPECT_THAT(delays, ElementsAre(0, 120, 370, 970, 1000));
+}
+
+TEST_F(LiveVideoTest, ANegativeDelayDoesNotWidenTheWindow) {
+  call.parameters().audio.minPlayoutDelay.set(INT32_MIN);
+  VideoStream stream(call, kStreamType, kUser);
+  stream.onPacket(packet(10));
+  run(1010);
+  stream.onPacket(packet(500));
+  EXPECT_FALSE(stream.onPacket(packet(11)));
+}
+
+TEST_F(LiveVideoTest, BitrateFollowsWhatTheServersReceive) {
+  call.parameters().video.profile.set({40, false});  // 500 kbps
+  BitrateAdjuster adjuster(call);
+  const auto told = [&](uint8_t loss, uint16_t received, uint16_t sustainable) {
+    VosStreamStatList stats;
+    stats.streams.resize(2);
+    stats.streams.back().loss = loss;
+    stats.streams.back().receivedKbps = received;
+    stats.streams.back().sustainableKbps = sustainable;
+    bitrates.clear();
+    call.signals().vosQualityGrade(0, stats);
+    return bitrates.empty() ? 0 : bitrates.back();
+  };
+  struct Case {
+    uint8_t loss;
+    uint16_t received, sustainable;
+    int bitrate;  // 0 stays
+  };
+  const Case cases[] = {
+      {0, 500, 500, 0}, {20, 0, 286, 300}, {10, 400, 100, 0},  {4, 290, 0, 0},
+      {4, 400, 0, 330}, {15, 0, 200, 210}, {15, 0, 1000, 220}, {5, 1000, 1000, 0},
+  };
+  for (const Case& each : cases) {
+    EXPECT_EQ(told(each.loss, each.received, each.sustainable), each.bitrate) << int{each.loss};
+  }
+  call.signals().vosQualityGrade(0, {});
+}
+
+}  // namespace
+}  // namespace vocta::rtc

@@ -1,0 +1,140 @@
+#include "orvex/report_service.h"
+
+#include <cerrno>
+
+#include "call_engine/directory/nat64.h"
+#include "common/clock.h"
+#include "common/errors.h"
+#include "common/log.h"
+#include "common/split_string.h"
+#include "network/network_monitor.h"
+
+namespace vocta::rtc {
+namespace {
+
+constexpr size_t kMaxPending = 100;
+constexpr uint32_t kResendPeriodMs = 5000;
+constexpr uint64_t kAckPatienceMs = 4000;
+constexpr uint64_t kLifeMs = 3'600'000;
+
+uint32_t toSeconds(uint64_t ms) { return static_cast<uint32_t>(ms / 1000); }
+uint32_t wireSize(size_t datagramSize) {
+  return static_cast<uint32_t>(datagramSize + TrafficCounters::kUdpHeaders);
+}
+
+}  // namespace
+
+ReportServers ReportServers::builtIn() {
+  return {.host = RTC_REPORT_HOST, .addresses = splitString(RTC_REPORT_ADDRESSES, ',')};
+}
+
+ReportService::ReportService(RtcContext& context, ReportServers servers)
+    : m_context(context), m_socket(context.networkEngine()), m_servers(std::move(servers)) {
+  if (!m_servers.addresses.empty())
+    m_serverAddress = SocketAddress::fromText(m_servers.addresses.front(), m_servers.port);
+  context.networkMonitor().networkChanged.connect(this, &ReportService::onNetworkChanged);
+  if (m_servers.host.empty()) return;
+  m_dnsLookup = context.resolveHost(
+      this, m_servers.host, [this](int error, const auto& addresses) { onServerResolved(error, addresses); },
+      true);
+}
+
+ReportService::~ReportService() { ReportService::logStats(); }
+
+void ReportService::logStats() {
+  log(kLogInfo, "[rs] report stats: TX %d N/A %d", static_cast<int>(m_lastSequence),
+      static_cast<int>(m_pendingReports.size()));
+}
+
+void ReportService::onServerResolved(int error, const std::vector<std::string>& addresses) {
+  if (error || addresses.empty()) return;
+  m_servers.addresses.insert(m_servers.addresses.begin(), addresses.begin(), addresses.end());
+  m_serverAddress = SocketAddress::fromText(addresses.front(), m_servers.port);
+}
+
+void ReportService::onNetworkChanged(bool ipv6OnlyChanged, int32_t, int32_t) {
+  if (ipv6OnlyChanged) m_socket.close();
+}
+
+int ReportService::sendReport(std::span<const uint8_t> report, int retries) {
+  if (report.empty()) return -kErrorInvalidArgument;
+  if (m_servers.addresses.empty()) return -kErrorNotSupported;
+
+  const uint64_t nowMs = wallClockMs();
+  ReportDatagramHeader header{.sendKind = ReportDatagramHeader::kFirstSend, .seconds = toSeconds(nowMs)};
+  if (mayKeep(retries)) {
+    header.ackRequested = true;
+    header.sequence = ++m_lastSequence;
+    m_pendingReports[header.sequence] = {retries, nowMs, {report.begin(), report.end()}};
+  }
+  const int result = sendDatagram(header, report);
+  if (!m_pendingReports.empty() && !m_resendTimer)
+    m_resendTimer = m_context.networkEngine().createTimer([this] { onResendTimer(); }, kResendPeriodMs, true);
+  return result;
+}
+
+bool ReportService::mayKeep(int retries) const {
+  if (!retries || m_context.networkMonitor().info().type == kNetwork2G) return false;
+  if (m_pendingReports.size() < kMaxPending) return true;
+  log(kLogWarning, "[rs] too many report items: %u", static_cast<unsigned>(m_pendingReports.size()));
+  return false;
+}
+
+int ReportService::sendDatagram(const ReportDatagramHeader& header, std::span<const uint8_t> payload) {
+  if (const int error = m_socket.isOpen() ? 0 : openSocket()) return error;
+  Packer packer;
+  packer.put(header);
+  packer.putRaw(payload.data(), payload.size());
+  const std::span<const uint8_t> datagram = packer.finish();
+  if (datagram.empty()) return kSendFailed;
+  m_txBytes += wireSize(datagram.size());
+  return m_socket.send_buffer(m_serverAddress, datagram);
+}
+
+int ReportService::openSocket() {
+  const auto server = reachableInFamily(m_serverAddress, m_context.networkMonitor().info().isIpv6Only());
+  if (!server) return -kErrorNotSupported;
+  m_serverAddress = *server;
+  const auto onPacket = [this](udp_server&, const SocketAddress& sender, Unpacker& unpacker, uint16_t,
+                               uint16_t) { onAck(sender, unpacker); };
+  if (m_socket.open(onPacket, server->family())) return 0;
+  log(kLogError, "[rs] cannot bind to socket, err=%d", errno);
+  return -kErrorBindSocket;
+}
+
+void ReportService::onResendTimer() {
+  resendPending();
+  if (m_pendingReports.empty()) m_resendTimer.reset();
+}
+
+void ReportService::resendPending() {
+  const uint64_t nowMs = wallClockMs();
+  for (auto kept = m_pendingReports.begin(); kept != m_pendingReports.end();) {
+    auto& [sequence, report] = *kept;
+    const uint64_t ageMs = nowMs - report.sentAtMs;  // huge when the clock was set back
+    const bool stays = ageMs <= kAckPatienceMs || (ageMs < kLifeMs && resendItem(sequence, report, nowMs));
+    kept = stays ? std::next(kept) : m_pendingReports.erase(kept);
+  }
+}
+
+bool ReportService::resendItem(uint32_t sequence, PendingReport& report, uint64_t nowMs) {
+  sendDatagram({.sendKind = ReportDatagramHeader::kResend,
+                .ackRequested = true,
+                .sequence = sequence,
+                .seconds = toSeconds(nowMs)},
+               report.payload);
+  return report.retries < 0 || --report.retries > 0;
+}
+
+void ReportService::onAck(const SocketAddress& sender, Unpacker& unpacker) {
+  if (sender != m_serverAddress) return;
+  const auto ack = unpacker.read<ReportAck>();
+  if (!unpacker.ok()) {
+    log(kLogWarning, "[rs] acknowledgement of %u bytes, too short", static_cast<unsigned>(unpacker.size()));
+    return;
+  }
+  m_pendingReports.erase(ack.sequence);
+  m_rxBytes += wireSize(unpacker.size());
+}
+
+}  // namespace vocta::rtc

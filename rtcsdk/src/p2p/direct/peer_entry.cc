@@ -1,0 +1,37 @@
+#include "p2p/direct/peer_entry.h"
+
+#include <algorithm>
+#include <sstream>
+
+#include "common/split_string.h"
+
+namespace vocta::rtc {
+namespace {
+
+std::string formatPeerEntry(const PeerEntry& peer) {
+  constexpr int kProbed = 1, kConnected = 2;
+  const bool isConnected = peer.reachedAddress.family() != AF_UNSPEC;
+  std::ostringstream text;
+  text << "id: " << peer.identity.peerId << ", uid: " << peer.identity.uid << ", addresses: [";
+  for (const AddressEntry& address : peer.addresses) text << formatAddressEntry(address) << ",";
+  text << "], *: " << (isConnected ? peer.reachedAddress.text() : "")
+       << ", status: " << (isConnected ? kConnected : kProbed) << ", lastTick: " << peer.lastTickMs;
+  return text.str();
+}
+
+}  // namespace
+
+void DelayWindow::addSample(uint16_t ms) {
+  constexpr size_t kSamples = 4;
+  if (m_samples.size() == kSamples) m_samples.erase(m_samples.begin());
+  m_samples.push_back(ms);
+  m_least = std::ranges::min(m_samples);
+}
+
+std::string formatPeerMap(const PeerMap& peers) {
+  return joinStrings(peers, " ", [](const PeerMap::value_type& peer) {
+    return std::to_string(peer.first) + ":" + formatPeerEntry(peer.second);
+  });
+}
+
+}  // namespace vocta::rtc

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "p2p/direct/ice_servers.h"
+
+namespace vocta::rtc {
+
+// The delay of a way in one direction, in ms: the least of its last four samples, and 0 before the first.
+class DelayWindow {
+ public:
+  void addSample(uint16_t ms);
+  uint16_t least() const { return m_least; }
+
+ private:
+  std::vector<uint16_t> m_samples;
+  uint16_t m_least = 0;
+};
+
+// Another client on the way to a direct path.
+struct PeerEntry {
+  IcePeerInfo identity;
+  AddressList addresses;  // where it may be reached
+  std::string stunId;
+  SocketAddress reachedAddress;  // where it was; without a family until it is connected
+  uint64_t lastTickMs = 0;       // when it became known, and later of its last probe
+  DelayWindow delay;
+
+  bool hasTimedOut(uint64_t nowMs) const { return nowMs - lastTickMs > kDirectPathPatienceMs; }
+};
+
+using PeerMap = std::unordered_map<uint32_t, PeerEntry>;  // by uid
+
+// For the log.
+std::string formatPeerMap(const PeerMap& peers);
+
+}  // namespace vocta::rtc

@@ -1,0 +1,138 @@
+// Two real clients and a relay that loses packets, on a clock that the tests move.
+
+#include <gmock/gmock.h>
+
+#include <mutex>
+#include <set>
+
+#include "common/test_log.h"
+#include "testing/clocked_call/clocked_call.h"
+
+namespace vocta::rtc::testing {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::Each;
+using ::testing::EndsWith;
+using ::testing::IsEmpty;
+using ::testing::MatchesRegex;
+using ::testing::Not;
+
+class AdaptingCallTest : public ::testing::Test {
+ protected:
+  explicit AdaptingCallTest(int doors = 1) : world({.doors = doors}) {}
+
+  std::vector<std::string> gradesDuring(uint32_t ms) {
+    ann.context.takeEvents();
+    world.run(ms);
+    std::vector<std::string> events = ann.context.takeEvents();
+    std::erase_if(events, [](const std::string& event) { return !event.starts_with("network"); });
+    return events;
+  }
+  void joinBoth() {
+    ann.join();
+    bob.join();
+    ann.media = bob.media = {};
+  }
+
+  TestLog log;
+  ClockedCall world;
+  ClockedClient& ann = world.addClient(1);
+  ClockedClient& bob = world.addClient(2);
+};
+
+TEST_F(AdaptingCallTest, ACleanCallStaysAsItBegan) {
+  joinBoth();
+  EXPECT_THAT(gradesDuring(50'000), AllOf(Not(IsEmpty()), Each(EndsWith(" 1 1"))));
+  EXPECT_THAT(ann.media.codecSettings, IsEmpty());
+  EXPECT_THAT(log.take("audio peer uid"), IsEmpty());
+}
+
+TEST_F(AdaptingCallTest, LossOnTheWayDownAloneIsNoLossOnTheWayUp) {
+  world.servers.setConditions({.lossPercent = 20});
+  joinBoth();
+  world.run(70'000);
+  EXPECT_THAT(gradesDuring(10'000), Contains(MatchesRegex("network 0 1 [23]")));
+  EXPECT_THAT(log.take("add audio link qos"), Each(::testing::HasSubstr(" tx:0 ")));
+}
+
+TEST_F(AdaptingCallTest, LossBothWaysBringsWorseGradesAndRepeatedFrames) {
+  world.servers.setConditions({.lossPercent = 20});
+  world.servers.setConditions({.lossPercent = 20}, Way::kToRelay);
+  joinBoth();
+  world.run(80'000);
+  const auto grades = gradesDuring(10'000);
+  EXPECT_THAT(grades, Contains(MatchesRegex("network 0 [23] [23]")));
+  EXPECT_THAT(grades, Contains(MatchesRegex("network 2 [23] [23]")));
+  for (const ClockedClient* client : {&ann, &bob}) {
+    ASSERT_THAT(client->media.codecSettings, Not(IsEmpty()));
+    EXPECT_GE(client->media.codecSettings.back().framesPerPacket, 6);
+  }
+}
+
+class TwoDoorsTest : public AdaptingCallTest {
+ protected:
+  TwoDoorsTest() : AdaptingCallTest(2) {
+    world.servers.watchRelay([this](std::span<const uint8_t> datagram, int door) {
+      Unpacker message(datagram, 4);
+      const auto uri = message.read<uint16_t>();
+      message.read<uint32_t>();
+      std::scoped_lock lock(doorsLock);
+      if (message.read<uint32_t>() == 1) doors[uri].push_back(door);
+    });
+  }
+  ~TwoDoorsTest() override { world.servers.watchRelay(nullptr); }
+
+  // At which doors Ann's messages of this kind have arrived so far.
+  std::vector<int> doorsOf(uint16_t uri) {
+    world.servers.settle();
+    std::scoped_lock lock(doorsLock);
+    return doors[uri];
+  }
+  std::vector<std::string> reportedTexts() {
+    std::vector<std::string> texts;
+    for (const ReportItem& item : world.collector.items(1021)) {
+      if (item.pelkoNetOb2.header.uid == 1) texts.push_back(item.pelkoNetOb2.payload);
+    }
+    return texts;
+  }
+  bool isReportedWithin(const std::string& text, uint32_t seconds) {
+    for (; seconds && reportedTexts().back() != text; --seconds) world.run(1000);
+    return reportedTexts().back() == text;
+  }
+
+  std::mutex doorsLock;
+  std::map<uint16_t, std::vector<int>> doors;  // by uri
+};
+
+TEST_F(TwoDoorsTest, ABadLinkGetsASecondAndIsClosedOnceThatIsGood) {
+  bob.set(R"({"rtc.netob": {"allowDualLink": false}})");
+  joinBoth();
+  world.run(1000);
+  const int first = doorsOf(VosLoginRequest::kMessageUri).at(0);
+  world.servers.setConditions({.lossPercent = 60}, Way::kFromRelay, first);
+
+  ASSERT_TRUE(isReportedWithin("open audio dual stream", 120));
+  world.run(1000);
+  EXPECT_EQ(ann.call().callManager()->getJoinedLinkCount(), 2u);
+  ann.media = {};
+  world.run(4000);
+  std::set<uint16_t> heard;
+  for (const AudioLinkPacket& packet : ann.media.audio) heard.insert(packet.seq);
+  // The history of numbers is cleared every second, and the bad link's gap at that moment is asked for again.
+  // Without the history nearly every packet would come twice.
+  EXPECT_LE(ann.media.audio.size(), heard.size() + heard.size() / 5);
+  EXPECT_GE(heard.size(), 4000 / ClockedCall::kStepMs);
+
+  EXPECT_THAT(doorsOf(VosLoginRequest::kMessageUri), Contains(1 - first));
+  ASSERT_TRUE(isReportedWithin("close audio link for id:0", 30));
+  EXPECT_THAT(doorsOf(VosLogout::kMessageUri), AllOf(Not(IsEmpty()), Each(first)));
+  EXPECT_EQ(ann.call().callManager()->getJoinedLinkCount(), 1u);
+  ann.media = {};
+  world.run(2000);
+  EXPECT_GE(ann.media.audio.size(), 2000 / ClockedCall::kStepMs);
+}
+
+}  // namespace
+}  // namespace vocta::rtc::testing

@@ -1,0 +1,123 @@
+#include "tactics/broadcasting/frame_rate_control.h"
+
+#include <algorithm>
+#include <span>
+
+namespace vocta::rtc::netob::broadcasting {
+namespace {
+
+struct Tier {
+  int32_t leastProfileRate;
+  uint32_t aboveKbps;  // kAlways holds without samples too
+  int32_t frameRate;
+  uint32_t level;
+  uint32_t holdMs;
+};
+constexpr uint32_t kAlways = 0;
+
+// The first row that holds is the tier. Small pictures that find none keep the profile's own rate.
+// clang-format off
+constexpr Tier kSmallTiers[] = {
+    {31,     500, 30, 1,  5000},
+    {25,     360, 24, 2,  5000},
+    { 0,     250, 15, 2,  5000},
+    { 0,     150, 12, 3,  5000},
+    { 0,      80,  6, 4,  5000},
+};
+constexpr Tier kMediumTiers[] = {
+    {30,     800, 30, 1, 10000},
+    {24,     600, 24, 2, 15000},
+    { 0,     480, 15, 3, 20000},
+    { 0,     340, 11, 4, 30000},
+    { 0,     260,  8, 5, 60000},
+    { 0,     180,  5, 6, 90000},
+    { 0, kAlways,  3, 7,  5000},
+};
+constexpr Tier kLargeTiers[] = {
+    {30,     880, 30, 1, 30000},
+    {24,     680, 24, 2, 30000},
+    { 0,     480, 15, 3, 30000},
+    { 0,     380, 11, 4, 10000},
+    { 0,     280,  7, 5,  5000},
+    { 0, kAlways,  5, 6,  5000},
+};
+constexpr Tier kHugeTiers[] = {
+    {30,     980, 30, 1, 30000},
+    {24,     780, 24, 2, 30000},
+    { 0,     620, 15, 3, 30000},
+    { 0,     480, 11, 4, 10000},
+    { 0,     380,  7, 5,  5000},
+    { 0, kAlways,  5, 6,  5000},
+};
+// clang-format on
+
+struct BandwidthGrade {
+  uint32_t aboveKbps;
+  int grade;
+};
+constexpr BandwidthGrade kSmallGrades[] = {{200, 2}, {150, 3}, {90, 4}};
+constexpr BandwidthGrade kMediumGrades[] = {{500, 1}, {400, 2}, {300, 3}, {220, 4}, {150, 5}};
+constexpr BandwidthGrade kLargeGrades[] = {{600, 1}, {500, 2}, {400, 3}, {300, 4}, {200, 5}};
+constexpr BandwidthGrade kHugeGrades[] = {{800, 1}, {600, 2}, {400, 3}, {300, 4}, {200, 5}};
+
+struct PictureSize {
+  uint32_t maxPixels;
+  std::span<const Tier> tiers;
+  std::span<const BandwidthGrade> grades;
+};
+constexpr PictureSize kPictureSizes[] = {
+    {166'079, kSmallTiers, kSmallGrades},
+    {318'719, kMediumTiers, kMediumGrades},
+    {664'319, kLargeTiers, kLargeGrades},
+    {UINT32_MAX, kHugeTiers, kHugeGrades},
+};
+
+struct ControlledSize {
+  uint32_t pixels;
+  uint32_t resolutionClass;
+};
+constexpr ControlledSize kControlledSizes[] = {
+    {101'760, 1}, {102'720, 1}, {230'400, 1}, {235'520, 1}, {407'040, 1}, {921'600, 1}, {76'800, 2},
+    {172'800, 2}, {307'200, 2}, {691'200, 2}, {57'600, 3},  {129'600, 3}, {135'424, 3}, {518'400, 3},
+};
+
+const PictureSize& pictureSize(uint32_t pixels) {
+  return *std::ranges::lower_bound(kPictureSizes, pixels, {}, &PictureSize::maxPixels);
+}
+
+}  // namespace
+
+uint32_t FrameRateControl::pixels() const {
+  return static_cast<uint32_t>(m_profile.width) * static_cast<uint32_t>(m_profile.height);
+}
+
+uint32_t FrameRateControl::resolutionClass() const {
+  const auto size = std::ranges::find(kControlledSizes, pixels(), &ControlledSize::pixels);
+  return size == std::end(kControlledSizes) ? 0 : size->resolutionClass;
+}
+
+std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint64_t nowMs) {
+  if (!resolutionClass() || !videoLink.txLoss().isFull()) return std::nullopt;
+  if (!m_holdUntilMs) m_holdUntilMs = nowMs;
+  if (nowMs < m_holdUntilMs) return std::nullopt;
+
+  const std::span<const Tier> tiers = pictureSize(pixels()).tiers;
+  const auto tier = std::ranges::find_if(tiers, [&](const Tier& row) {
+    return m_profile.frameRate >= row.leastProfileRate &&
+           (row.aboveKbps == kAlways || videoLink.bandwidthExceeds(row.aboveKbps));
+  });
+  if (tier == tiers.end()) return m_appliedFrameRate = m_profile.frameRate;
+  if (tier->level == m_level && tier->frameRate == m_appliedFrameRate) return std::nullopt;
+  m_level = tier->level;
+  m_holdUntilMs = nowMs + tier->holdMs;
+  return m_appliedFrameRate = tier->frameRate;
+}
+
+int FrameRateControl::bandwidthGrade(const LinkStats& videoLink) const {
+  for (const BandwidthGrade& row : pictureSize(pixels()).grades) {
+    if (videoLink.bandwidthExceeds(row.aboveKbps)) return row.grade;
+  }
+  return 0;
+}
+
+}  // namespace vocta::rtc::netob::broadcasting

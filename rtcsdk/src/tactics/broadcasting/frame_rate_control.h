@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "context/call_services.h"
+#include "tactics/link_stats.h"
+
+namespace vocta::rtc::netob::broadcasting {
+
+// Says how many frames of a broadcaster's video profile its line carries. After each change it waits for a
+// time that depends on the tier.
+class FrameRateControl {
+ public:
+  explicit FrameRateControl(const VideoSettings& profile) : m_profile(profile) {}
+
+  // Only profiles of the usual sizes are controlled: 1 are the wide ones, 2 those of 4:3, 3 the square ones.
+  // 0 for all others.
+  uint32_t resolutionClass() const;
+
+  // The frame rate to apply now, if any. Nothing happens before the link has sixteen samples.
+  std::optional<int32_t> update(const LinkStats& videoLink, uint64_t nowMs);
+
+  // From 1 (ample for the profile) to 5; 0 when even the least is not reached, or nothing is known.
+  int bandwidthGrade(const LinkStats& videoLink) const;
+
+  // 1 is the best tier.
+  uint32_t level() const { return m_level; }
+  uint64_t holdUntilMs() const { return m_holdUntilMs; }
+
+ private:
+  uint32_t pixels() const;
+
+  VideoSettings m_profile;
+  uint32_t m_level = 1;
+  std::optional<int32_t> m_appliedFrameRate;
+  uint64_t m_holdUntilMs = 0;
+};
+
+}  // namespace vocta::rtc::netob::broadcasting

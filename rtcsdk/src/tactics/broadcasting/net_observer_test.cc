@@ -1,0 +1,128 @@
+#include "tactics/broadcasting/net_observer.h"
+
+#include "protocol/vos_messages.h"
+#include "tactics/test_tactics.h"
+
+namespace vocta::rtc::netob::broadcasting {
+namespace {
+
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+class BroadcastingTest : public TacticsTest {
+ protected:
+  BroadcastingTest() {
+    set(R"({"rtc.channel_profile": 1, "rtc.client_role": [1, ""], "rtc.video.profile": [33, false]})");
+    join();
+  }
+
+  // The frame rates that these reports bring.
+  std::vector<int32_t> videoReports(int count, int32_t kbps) {
+    videoSettings.clear();
+    const auto report = std::make_shared<VideoStatsReport>();
+    report->raw.targetKbps = kbps;
+    while (count--) signals.videoStats(report);
+    std::vector<int32_t> rates;
+    for (const VideoSettings& settings : videoSettings) rates.push_back(settings.frameRate);
+    return rates;
+  }
+};
+
+TEST_F(BroadcastingTest, BeginsWithFiveFramesAndThenFollowsTheLine) {
+  ASSERT_THAT(videoSettings, SizeIs(2));
+  EXPECT_EQ(videoSettings[0].autoResize, 0);
+  EXPECT_EQ(videoSettings[1].frameRate, 5);
+  EXPECT_THAT(reporter.texts, ElementsAre(HasSubstr(" poor:30 chanMode:0 fps:30 resolution:640X360")));
+
+  EXPECT_THAT(videoReports(8, 900), IsEmpty());
+  linkSamples(16, {});
+  EXPECT_THAT(videoReports(1, 900), ElementsAre(30));
+  wait(10'000);
+  EXPECT_THAT(videoReports(2, 300), ElementsAre(8));
+  wait(59'900);
+  EXPECT_THAT(videoReports(8, 900), IsEmpty());
+  wait(100);
+  EXPECT_THAT(videoReports(3, 900), ElementsAre(30));
+}
+
+TEST_F(BroadcastingTest, UnusualSizesAreLeftAloneAndListenersHaveNoEngine) {
+  set(R"({"rtc.video.profile": [60, false]})");
+  videoSettings.clear();
+  join();
+  EXPECT_THAT(videoSettings, IsEmpty());
+  linkSamples(16, {});
+  EXPECT_THAT(videoReports(9, 300), IsEmpty());
+  call.setClientRole(kRoleAudience);
+  EXPECT_EQ(createNetObserver(call), nullptr);
+}
+
+TEST(FrameRateControlTest, EachSizeHasItsTiers) {
+  const struct {
+    int32_t width, height, profileRate;
+    std::vector<uint32_t> kbps;
+    std::vector<int32_t> applied;  // 0 for nothing
+  } kCases[] = {
+      {320, 240, 31, {501, 361, 251, 361, 80, 80, 251, 81}, {30, 24, 15, 24, 31, 31, 15, 6}},
+      {320, 240, 30, {900, 900, 151}, {24, 0, 12}},
+      {320, 240, 24, {900}, {15}},
+      {640, 360, 30, {600, 181, 180}, {15, 5, 3}},
+      {848, 480, 24, {900, 381, 281, 280}, {24, 11, 7, 5}},
+      {1280, 720, 30, {981, 980, 621, 380}, {30, 24, 15, 5}},
+  };
+  for (const auto& [width, height, profileRate, kbps, applied] : kCases) {
+    FrameRateControl control({.width = width, .height = height, .frameRate = profileRate});
+    LinkStats link;
+    for (int i = 0; i < 16; ++i) link.addSample(0, 0, 0);
+    std::vector<int32_t> rates;
+    for (uint32_t sample : kbps) {
+      for (int i = 0; i < 8; ++i) link.addBandwidthSample(sample);
+      rates.push_back(control.update(link, 100'000 * (rates.size() + 1)).value_or(0));
+    }
+    EXPECT_EQ(rates, applied) << width << " at " << profileRate;
+  }
+}
+
+TEST_F(BroadcastingTest, GradesItselfByItsAudioAndThePeersByItsVideo) {
+  VosAudioReceiveReport heard;
+  heard.user = kPeer;
+  signals.audioStats(heard);
+  EXPECT_THAT(grades(), ElementsAre("network 0 1 1", "network 2002 1 1"));
+  linkSamples(1, {.txLoss = 90, .audioTxLoss = 21, .audioRxLoss = 6, .videoTxLoss = 10, .videoRxLoss = 16});
+  EXPECT_THAT(grades(), ElementsAre("network 0 5 2", "network 2002 2 4"));
+  videoReports(8, 350);
+  EXPECT_THAT(grades(), Contains("network 2002 3 4"));
+  signals.peerOffline(kPeer, 0);
+  EXPECT_THAT(grades(), SizeIs(1));
+}
+
+TEST_F(BroadcastingTest, AlwaysTellsThePeersButNeverActsOnTheAudio) {
+  EXPECT_CALL(*manager, setLinkCount).Times(0);
+  for (const auto& [loss, copies] : {std::pair(0, 1), {1, 2}, {29, 3}, {30, 1}, {61, 2}}) {
+    linkSamples(8, {.rxLoss = 60, .audioTxLoss = loss, .audioRxLoss = 60});
+    EXPECT_THAT(tick(), SizeIs(2 * copies)) << loss;
+  }
+  EXPECT_THAT(log.take("video local uid(send)"), Contains(HasSubstr(" bwe:0 kbps:")));
+  peerSays(losing(50), kNetworkWifi, 1);
+  signals.endpointQuality({.cpu = 4});
+  EXPECT_THAT(codecs, IsEmpty());
+  EXPECT_THAT(reporter.audio, IsEmpty());
+  EXPECT_THAT(reporter.video, IsEmpty());
+}
+
+TEST_F(BroadcastingTest, LogsWhatWasSentWithEachSequenceNumberOnce) {
+  AudioLinkPacket packet;
+  for (const auto& [seq, size] : {std::pair(1, 500), {2, 1000}, {1, 250}}) {
+    packet.seq = static_cast<uint16_t>(seq);
+    packet.payload.assign(size, 'a');
+    observer->onOutgoingAudio(packet);
+  }
+  videoReports(2, 300);
+  EXPECT_THAT(log.take("onVideoStat"),
+              ElementsAre(HasSubstr("audio:5 video:0"), HasSubstr("audio:0 video:0")));
+}
+
+}  // namespace
+}  // namespace vocta::rtc::netob::broadcasting

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <memory>
+
+#include "call_engine/call_companions.h"
+
+namespace vocta::rtc::netob {
+
+// The tactics engine that fits the channel's profile and the user's role; null for those who only listen.
+std::unique_ptr<INetObserver> createNetObserver(CallContext& call);
+
+}  // namespace vocta::rtc::netob

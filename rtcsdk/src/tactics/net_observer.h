@@ -1,0 +1,54 @@
+#pragma once
+
+#include "tactics/net_observer_base.h"
+
+namespace vocta::rtc::netob {
+
+// The tactics engine of a call among equals. From what the peers say of how they hear us, it chooses the
+// codec and how often each frame is repeated; in a call without video it opens a second link while the first
+// is bad.
+//
+// A member whose uplink is clean says nothing, so a clean call stays as it began.
+class NetObserver : public NetObserverBase {
+ public:
+  explicit NetObserver(CallContext& context);
+  ~NetObserver() override;
+
+ private:
+  Losses ownLosses() const override;
+  Grades ownGrades() const override;
+  Grades peerGrades(const AudioPeerStats& peer) const override;
+  int32_t wantedCopies(uint32_t uplinkLoss) const override;
+  uint32_t codecId() const override { return tacticsCodecId(m_currentRule.codec); }
+  bool reportsSummaries() const override { return true; }
+  std::string fecText() const override { return " fec:" + std::to_string(m_sentVideo.fec()); }
+  void onJoinChannel(const JoinChannelCommand& request) override;
+  void onLinkQos(uint32_t linkId, const LinkQuality& quality) override;
+
+  // -1 when the user told none.
+  int32_t peerDownQos(uint32_t uid) const;
+  bool hasVideo() const { return m_sendingVideo || m_videoStatReceived; }
+
+  // --- The choice of a rule
+  void onPeerAudioStat(const TacticsAudioStat& stat) override;
+  void onConstraintAdded() override { choose(0, {}); }
+  bool isHeld(const TacticsAudioStat& stat) const;
+  void choose(uint32_t loss, TacticsRule query);
+  std::optional<TacticsRule> matchRule(uint32_t loss, const TacticsRule& query) const;
+  void apply(const TacticsRule& rule, uint32_t loss) const;
+
+  // --- The second link
+  void updateDualLink(uint32_t linkId);
+  bool canOpenDualLink() const;
+  bool canCloseDualLink(uint32_t linkId) const;
+  void openDualLink();
+  void closeOtherLinks(uint32_t keptId);
+
+  uint64_t m_holdUntilMs = 0;
+  bool m_dualLinkOn = false;
+};
+
+// From 1 (excellent) to 5 (very bad); 0 for what is no loss.
+int lossToQuality(uint32_t loss);
+
+}  // namespace vocta::rtc::netob
