@@ -1,24 +1,48 @@
 # make call   two people talk over servers on this machine; options: make call ARGS="..."
 # make test   builds and runs all tests
+# make servers  runs a directory and a relay on loopback, where a default build looks for them, until Ctrl-C
+# make install  installs the library: make install PREFIX=/opt/rtcsdk
 # make bench  times the libraries beside their peers
+# make fuzz   lets every fuzzer search at random: make fuzz SECONDS=600, or one alone with FUZZERS=flv_fuzzer
+# make soak   calls in which everything keeps failing, for ten minutes: make soak SEED=7 LENGTH=120
+# make tables  makes the codecs' tables again and compares them with the committed ones
 # make deps   installs what the others need; they call it themselves
 
-.PHONY: call test bench deps
+.PHONY: call servers install test bench fuzz soak tables deps packages
 
 # The compiler and its tools; then what the libraries link; then what judges them in tests and benchmarks.
-PACKAGES := clang libclang-rt-dev llvm cmake ninja-build pkg-config \
+PACKAGES := clang libclang-rt-dev llvm lld cmake ninja-build pkg-config ccache nasm dpkg-dev \
   libevent-dev libssl-dev libcjson-dev libthrift-dev thrift-compiler zlib1g-dev libboost-dev \
   libopus-dev libfdk-aac-dev libspeex-dev libyuv-dev libavcodec-dev libavformat-dev libavutil-dev \
-  libgtest-dev libgmock-dev libbenchmark-dev libspeexdsp-dev libfftw3-dev openssl python3
+  libspeexdsp-dev libgnustep-base-dev libblocksruntime-dev libosmesa6-dev libpng-dev \
+  libgtest-dev libgmock-dev libbenchmark-dev libfftw3-dev libisal-dev libcodec2-dev libgsm1-dev openssl python3
+
+# What only the codecs' tables need: the tools and the recorded speech.
+TABLE_PACKAGES := python3-numpy ffmpeg clang-format klettres-data \
+  $(foreach language,en fr it ru,asterisk-core-sounds-$(language)-g722)
 
 SUDO := $(if $(filter 0,$(shell id -u)),,sudo)
 APT := $(SUDO) env DEBIAN_FRONTEND=noninteractive apt-get
 SOURCES := /etc/apt/sources.list.d
+BENCH_TABLE := build/release/benchmarks/table.txt
+PREFIX := /usr/local
+SECONDS := 60
+FUZZERS := *_fuzzer
 
 call: deps
 	cmake --preset release
-	cmake --build --preset release --target voice_call
-	build/release/examples/voice_call/voice_call $(ARGS)
+	cmake --build --preset release --target call
+	build/release/examples/call/call $(ARGS)
+
+servers: deps
+	cmake --preset release
+	cmake --build --preset release --target servers
+	build/release/testing/local_servers/servers
+
+install: deps
+	cmake --preset release
+	cmake --build --preset release --target rtcsdk
+	cmake --install build/release --prefix $(PREFIX)
 
 # The thread sanitizer takes only what runs on several threads; the other sanitizers take everything.
 test: deps
@@ -32,10 +56,35 @@ test: deps
 bench: deps
 	cmake --preset release
 	cmake --build --preset release --target benchmarks
-	for program in build/release/benchmarks/*_benchmark; do echo "== $$(basename $$program)"; $$program $(ARGS) || exit 1; done
+	rm -f $(BENCH_TABLE)
+	for program in build/release/benchmarks/*_benchmark; do \
+	  echo "== $$(basename $$program)"; RTC_BENCH_TABLE=$(BENCH_TABLE) $$program $(ARGS) || exit 1; done
+	@echo; cat $(BENCH_TABLE)
+
+# An input that shows a fault is left in build/asan/fuzzers; the fuzzer takes its path to run it again.
+fuzz: deps
+	cmake --preset asan
+	cmake --build --preset asan --target fuzzers
+	cd build/asan/fuzzers && ls $(FUZZERS) | xargs -P $$(nproc) -I {} ./{} -max_total_time=$(SECONDS) \
+	  -timeout=10 -rss_limit_mb=4096 -verbosity=0 -print_funcs=0 -artifact_prefix={}-
+
+# LENGTH is in seconds. Without a SEED it takes one, and prints it.
+soak: deps
+	cmake --preset release
+	cmake --build --preset release --target soak
+	build/release/testing/soak/soak $(if $(SEED),--seed $(SEED)) $(if $(LENGTH),--seconds $(LENGTH)) $(ARGS)
+
+# numpy belongs to Debian's own interpreter. Options: mediacore/src/codecs/training/README.md.
+tables: deps
+	@if dpkg-query -W -f='$${db:Status-Status}\n' $(TABLE_PACKAGES) 2>&1 | grep -qv '^installed$$'; then \
+	  $(APT) update -q && $(APT) install -y --no-install-recommends $(TABLE_PACKAGES); \
+	fi
+	/usr/bin/python3 mediacore/src/codecs/training/make_tables.py $(ARGS)
+
+deps: packages build/sources
 
 # libfdk-aac stands in Debian's component non-free: the machine's own package source serves it too.
-deps:
+packages:
 	@if dpkg-query -W -f='$${db:Status-Status}\n' $(PACKAGES) 2>&1 | grep -qv '^installed$$'; then set -e; \
 	  if [ -f $(SOURCES)/debian.sources ]; then \
 	    sed 's/^Components:.*/Components: non-free/' $(SOURCES)/debian.sources \
@@ -46,3 +95,19 @@ deps:
 	  fi; \
 	  $(APT) update -q; $(APT) install -y --no-install-recommends $(PACKAGES); \
 	fi
+
+# x264 and libvpx are built from Debian's source packages, with the patches of third_party/; the footage of
+# the tests comes out of a package too. All this needs no root and leaves the machine's package lists alone.
+FETCH := apt-get -q -o Dir::Etc::SourceList=/dev/null -o Dir::Etc::SourceParts=$$PWD/apt/parts \
+  -o Dir::State::lists=$$PWD/apt/lists -o Dir::Cache=$$PWD/apt
+
+build/sources: | packages
+	rm -rf $@.new && mkdir -p $@.new/apt/parts $@.new/apt/lists/partial
+	if [ -f $(SOURCES)/debian.sources ]; then \
+	  sed 's/^Types:.*/Types: deb deb-src/' $(SOURCES)/debian.sources > $@.new/apt/parts/src.sources; \
+	else \
+	  sed -n 's/^deb \(.*\)/deb \1\ndeb-src \1/p' /etc/apt/sources.list > $@.new/apt/parts/src.list; \
+	fi
+	cd $@.new && $(FETCH) update && $(FETCH) source x264 libvpx
+	cd $@.new && $(FETCH) download python3-imageio && dpkg-deb -x python3-imageio_*.deb footage
+	rm -rf $@.new/apt && mv $@.new $@

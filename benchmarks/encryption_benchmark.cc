@@ -2,7 +2,8 @@
 
 #include <benchmark/benchmark.h>
 
-#include "call_engine/packet_encryptor.h"
+#include "benchmarks/comparison.h"
+#include "call_engine/encryption/packet_encryptor.h"
 #include "common/clock.h"
 #include "context/call_context.h"
 #include "rtc/rtc_engine_event_handler.h"
@@ -63,6 +64,12 @@ void packetEncryptor(benchmark::State& state) {
   state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * kPacketSize));
 }
 BENCHMARK(packetEncryptor);
+
+using namespace comparison;
+const Rows kRows = {
+    {"Cipher step / libcrypto", "pluginCipher", "libcrypto"},
+    {"Encrypted packet / libcrypto", "packetEncryptor", "libcrypto"},
+};
 
 }  // namespace
 }  // namespace vocta::rtc

@@ -4,6 +4,7 @@
 
 #include <complex>
 
+#include "benchmarks/comparison.h"
 #include "common_audio/real_fourier.h"
 
 namespace {
@@ -81,5 +82,15 @@ BENCHMARK(Forward<Ours>)->RangeMultiplier(2)->Range(128, 1024);
 BENCHMARK(Forward<Fftw>)->RangeMultiplier(2)->Range(128, 1024);
 BENCHMARK(Inverse<Ours>)->RangeMultiplier(2)->Range(128, 1024);
 BENCHMARK(Inverse<Fftw>)->RangeMultiplier(2)->Range(128, 1024);
+
+using namespace comparison;
+const Rows kRows = {
+    {"Fourier transform, forward, 128 points / FFTW", "Forward<Ours>/128", "Forward<Fftw>/128", AtMost(1.5)},
+    {"Fourier transform, forward, 1024 points / FFTW", "Forward<Ours>/1024", "Forward<Fftw>/1024",
+     AtMost(1.5)},
+    {"Fourier transform, inverse, 128 points / FFTW", "Inverse<Ours>/128", "Inverse<Fftw>/128", AtMost(1.5)},
+    {"Fourier transform, inverse, 1024 points / FFTW", "Inverse<Ours>/1024", "Inverse<Fftw>/1024",
+     AtMost(1.5)},
+};
 
 }  // namespace

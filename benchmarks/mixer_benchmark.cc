@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "benchmarks/comparison.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/mixer/output_mixer.h"
 
@@ -109,6 +110,12 @@ void BM_DecodingAlone(benchmark::State& state) {
 
 BENCHMARK(BM_Conference)->Arg(3)->Arg(50)->Arg(500)->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_DecodingAlone)->Arg(3)->Arg(50)->Arg(500)->Unit(benchmark::kMicrosecond);
+
+using namespace comparison;
+const Rows kRows = {
+    {"Conference of 3 / its decoding", "BM_Conference/3", "BM_DecodingAlone/3"},
+    {"Conference of 500 / its decoding", "BM_Conference/500", "BM_DecodingAlone/500"},
+};
 
 }  // namespace
 }  // namespace VoctaRTC

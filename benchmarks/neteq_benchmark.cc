@@ -1,5 +1,6 @@
-// The jitter buffer beside a plain receiver, Opus with its own concealment behind the Speex jitter buffer.
-// Both get the same packets over the same two emulated minutes; time is that of 10 ms of sound.
+// The jitter buffer as a default call runs it (RYXA, DTX mode 2, at least 100 ms), beside a plain receiver:
+// the same codec behind the Speex jitter buffer, which repeats the last frame for a lost one. Both get the
+// same packets over the same two emulated minutes; time is that of 10 ms of sound.
 //
 //   delay_ms   from the microphone to the ear, on average; 60 ms are the network's and the packet's own
 //   concealed  share of the sound that was made up, in percent
@@ -15,37 +16,24 @@
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
-#include <new>
 #include <random>
 #include <span>
 #include <vector>
 
+#include "benchmarks/allocations.h"
+#include "benchmarks/comparison.h"
 #include "codecs/codec_handle.h"
-#include "codecs/opus/opus_interface.h"
-#include "codecs/oqta/test_speech.h"
+#include "codecs/oqta/oqta_interface.h"
 #include "modules/audio_coding/neteq/neteq.h"
 #include "modules/audio_coding/neteq/test_clock.h"
-
-namespace {
-
-int64_t allocations = 0;
-
-}  // namespace
-
-void* operator new(size_t size) {
-  ++allocations;
-  if (void* memory = std::malloc(size)) return memory;
-  throw std::bad_alloc();
-}
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+#include "testing/sounds/sounds.h"
 
 namespace VoctaRTC {
 namespace {
 
-constexpr int kRate = 16'000;
-constexpr int kFrame = 320;
-constexpr int kBlock = 160;
+constexpr int kRate = 32'000;
+constexpr int kFrame = 640;
+constexpr int kBlock = 320;
 constexpr int kBlocks = 12'000;  // two minutes
 constexpr int kBadFromMs = 10'000;
 constexpr int kBadToMs = 70'000;
@@ -55,19 +43,19 @@ using Payload = std::vector<uint8_t>;
 // --- What is sent, and what the network makes of it ---
 
 const std::vector<int16_t>& Speech() {
-  static const auto speech = oqta::TestSpeech(kRate, 20);
+  static const auto speech = sounds::Speech(kRate, 20);
   return speech;
 }
 
 const Payload& PacketOf(int number) {
   static const std::vector<Payload> packets = [] {
-    CodecHandle<OpusEncInst, VoctaRtcOpus_EncoderFree> encoder;
-    VoctaRtcOpus_EncoderCreate(Out(encoder), kRate, 1, kOpusVoice);
-    VoctaRtcOpus_SetBitRate(encoder.get(), 24'000);
+    CodecHandle<OqtaEncoderInst, VoctaRtcOqta_FreeEncoder> encoder;
+    VoctaRtcOqta_CreateEncoder(Out(encoder), kRate, 18'000, 0);
     std::vector<Payload> all;
     for (size_t i = 0; i + kFrame <= Speech().size(); i += kFrame) {
-      Payload& packet = all.emplace_back(1000);
-      packet.resize(VoctaRtcOpus_Encode(encoder.get(), &Speech()[i], kFrame, 1000, packet.data()));
+      Payload& packet = all.emplace_back(2 * kFrame);
+      int16_t refresh = 0;
+      packet.resize(VoctaRtcOqta_Encode(encoder.get(), &Speech()[i], kFrame, 0, packet.data(), &refresh));
     }
     return all;
   }();
@@ -112,11 +100,16 @@ struct Block {
 
 class Ours {
  public:
-  Ours() { neteq_->RegisterPayloadType(kNetEqOpus, kOpus); }
+  Ours() {
+    neteq_->RegisterPayloadType(kNetEqRyxa, kRyxa);
+    neteq_->EnableVad();
+    neteq_->SetDtxMode(kDtxMode2);
+    neteq_->SetMinimumDelay(100);
+  }
 
   void Insert(int packet, int64_t now_ms) {
     clock_.now = now_ms;
-    neteq_->InsertPacket({.payload_type = kOpus,
+    neteq_->InsertPacket({.payload_type = kRyxa,
                           .sequence_number = static_cast<uint16_t>(packet),
                           .timestamp = static_cast<uint32_t>(packet * kFrame),
                           .ssrc = 1},
@@ -134,7 +127,7 @@ class Ours {
   }
 
  private:
-  static constexpr uint8_t kOpus = 120;
+  static constexpr uint8_t kRyxa = 85;
   TestClock clock_;
   std::unique_ptr<NetEq> neteq_ = NetEq::Create({}, clock_);
 };
@@ -144,7 +137,7 @@ class Plain {
   Plain() : buffer_(jitter_buffer_init(kFrame)) {
     int step = kFrame;
     jitter_buffer_ctl(buffer_, JITTER_BUFFER_SET_DELAY_STEP, &step);
-    VoctaRtcOpus_DecoderCreate(Out(decoder_), kRate, 1);
+    VoctaRtcOqta_CreateDecoder(Out(decoder_), kRate);
   }
   ~Plain() { jitter_buffer_destroy(buffer_); }
 
@@ -181,15 +174,17 @@ class Plain {
     const int result = jitter_buffer_get(buffer_, &packet, kFrame, &offset);
     int16_t type = 0;
     concealed_ = result != JITTER_BUFFER_OK;
-    VoctaRtcOpus_Decode(decoder_.get(), concealed_ ? nullptr : reinterpret_cast<uint8_t*>(data.data()),
-                        static_cast<int16_t>(concealed_ ? 0 : packet.len), frame_.data(), &type);
+    if (!concealed_) {
+      VoctaRtcOqta_Decode(decoder_.get(), reinterpret_cast<uint8_t*>(data.data()),
+                          static_cast<int16_t>(packet.len), frame_.data(), &type);
+    }
     start_ = jitter_buffer_get_pointer_timestamp(buffer_) - kFrame;
     jitter_buffer_tick(buffer_);
   }
 
   JitterBuffer* const buffer_;
-  CodecHandle<OpusDecInst, VoctaRtcOpus_DecoderFree> decoder_;
-  std::array<int16_t, VoctaRtcOpus_kMaxSamples> frame_{};
+  CodecHandle<OqtaDecoderInst, VoctaRtcOqta_FreeDecoder> decoder_;
+  std::array<int16_t, kFrame> frame_{};
   int played_ = kFrame;
   int64_t start_ = 0;
   bool concealed_ = false;
@@ -250,9 +245,9 @@ void Receive(benchmark::State& state) {
   for (auto _ : state) {
     now_ms += 10;
     for (; next != arrivals.end() && next->ms <= now_ms; ++next) receiver.Insert(next->packet, now_ms);
-    const int64_t before = allocations;
+    const int64_t before = allocations::Count();
     receiver.Play(&heard[now_ms / 10 - 1]);
-    if (now_ms > 2000) allocated += allocations - before;
+    if (now_ms > 2000) allocated += allocations::Count() - before;
   }
   Judge judge(pattern);
   for (int i = 0; i < kBlocks; ++i) judge.Hear(heard[i], (i + 1) * 10);
@@ -264,19 +259,34 @@ BENCHMARK(Receive<Plain>)->DenseRange(kClean, kFastClock)->Iterations(kBlocks)->
 
 // The part of it that is the codec's.
 void Decode(benchmark::State& state) {
-  CodecHandle<OpusDecInst, VoctaRtcOpus_DecoderFree> decoder;
-  VoctaRtcOpus_DecoderCreate(Out(decoder), kRate, 1);
-  std::array<int16_t, VoctaRtcOpus_kMaxSamples> samples;
+  CodecHandle<OqtaDecoderInst, VoctaRtcOqta_FreeDecoder> decoder;
+  VoctaRtcOqta_CreateDecoder(Out(decoder), kRate);
+  std::array<int16_t, kFrame> samples;
   int block = 0;
   for (auto _ : state) {
     if (block++ % 2 != 0) continue;
     const Payload& payload = PacketOf(block / 2);
     int16_t type = 0;
-    VoctaRtcOpus_Decode(decoder.get(), payload.data(), static_cast<int16_t>(payload.size()), samples.data(),
+    VoctaRtcOqta_Decode(decoder.get(), payload.data(), static_cast<int16_t>(payload.size()), samples.data(),
                         &type);
   }
 }
 BENCHMARK(Decode)->Iterations(kBlocks)->Unit(benchmark::kMicrosecond);
+
+using namespace comparison;
+const Rows kRows = {
+    {"Jitter buffer, a pull / the decoding in it", "Receive<Ours>/0", "Decode", AtMost(1.25)},
+    {"Jitter buffer, clean: delay in ms / plain receiver", "Receive<Ours>/0:delay_ms",
+     "Receive<Plain>/0:delay_ms"},
+    {"Jitter buffer, gaps: delay in ms / plain receiver", "Receive<Ours>/3:delay_ms",
+     "Receive<Plain>/3:delay_ms"},
+    {"Jitter buffer, gaps: % concealed / plain receiver", "Receive<Ours>/3:concealed",
+     "Receive<Plain>/3:concealed"},
+    {"Jitter buffer, bad minute: delay in ms / plain receiver", "Receive<Ours>/4:delay_ms",
+     "Receive<Plain>/4:delay_ms"},
+    {"Jitter buffer, bad minute: % concealed / plain receiver", "Receive<Ours>/4:concealed",
+     "Receive<Plain>/4:concealed"},
+};
 
 }  // namespace
 }  // namespace VoctaRTC

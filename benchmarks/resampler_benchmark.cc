@@ -10,6 +10,7 @@
 #include <numbers>
 #include <vector>
 
+#include "benchmarks/comparison.h"
 #include "common_audio/resampler/push_resampler.h"
 
 namespace {
@@ -68,5 +69,12 @@ void Rates(benchmark::internal::Benchmark* benchmark) {
 }
 BENCHMARK(Resample<Ours>)->Apply(Rates);
 BENCHMARK(Resample<Speex>)->Apply(Rates);
+
+using namespace comparison;
+const Rows kRows = {
+    {"Resampler, 48000 to 16000 Hz / Speex", "Resample<Ours>/48000/16000", "Resample<Speex>/48000/16000"},
+    {"Resampler, 16000 to 48000 Hz / Speex", "Resample<Ours>/16000/48000", "Resample<Speex>/16000/48000"},
+    {"Resampler, 44100 to 48000 Hz / Speex", "Resample<Ours>/44100/48000", "Resample<Speex>/44100/48000"},
+};
 
 }  // namespace

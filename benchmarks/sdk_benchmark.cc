@@ -14,6 +14,7 @@
 #include <thread>
 #include <vector>
 
+#include "benchmarks/comparison.h"
 #include "common/api_command_queue.h"
 #include "context/join_channel_command.h"
 #include "protocol/vos_messages.h"
@@ -137,6 +138,12 @@ void unpackMediaMessage(benchmark::State& state) {
   }
 }
 BENCHMARK(unpackMediaMessage);
+
+using namespace comparison;
+const Rows kRows = {
+    {"API call to the engine thread, median ns / bare event loop", "executeApiCall:median_ns",
+     "wakeBareLoop:median_ns", AtMost(1.5)},
+};
 
 }  // namespace
 }  // namespace vocta::rtc

@@ -10,6 +10,7 @@
 #include <random>
 #include <vector>
 
+#include "benchmarks/comparison.h"
 #include "common_audio/signal_processing/fixed_point.h"
 #include "common_audio/signal_processing/signal_processing_library.h"
 
@@ -139,5 +140,14 @@ void DownsampleFast(benchmark::State& state) {
   });
 }
 BENCHMARK(DownsampleFast)->ArgNames({"factor", "taps"})->Args({2, 3})->Args({4, 5})->Args({12, 7});
+
+using namespace comparison;
+const Rows kRows = {
+    {"Largest magnitude, times as fast as a plain loop", "Extreme/MaxAbsValueW16:vs_loop", "", AtLeast(3)},
+    {"Cross-correlation, times as fast as a plain loop", "CrossCorrelation/length:240:vs_loop", "",
+     AtLeast(3)},
+    {"Down-sampling, times as fast as a plain loop", "DownsampleFast/factor:4/taps:5:vs_loop", "",
+     AtLeast(3)},
+};
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include <cstdio>
 
+#include "benchmarks/comparison.h"
 #include "system_wrappers/trace.h"
 
 namespace {
@@ -63,5 +64,10 @@ void FilteredTraceAdd(benchmark::State& state) {
 BENCHMARK(TraceAdd)->Threads(1)->Threads(4)->UseRealTime();
 BENCHMARK(Fprintf)->Threads(1)->Threads(4)->UseRealTime();
 BENCHMARK(FilteredTraceAdd)->Threads(4)->UseRealTime();
+
+using namespace comparison;
+const Rows kRows = {
+    {"Trace line from four threads / fprintf", "TraceAdd:real", "Fprintf:real"},
+};
 
 }  // namespace

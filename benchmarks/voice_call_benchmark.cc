@@ -3,15 +3,16 @@
 //
 //   growth_kb     memory that the call took from its first to its last second
 //
-// The way from mouth to ear is the sum of these, the network's delay and what is set as the jitter buffer's
-// minimum:
+// The way from mouth to ear is the sum of these and the network's delay:
 //
 //   recording_ms  from a simulated microphone to the engine
 //   frame_ms      until the packet is full
 //   jitter_ms     until it leaves the jitter buffer, decoded
 //   playout_ms    until it sounds
+//
+// The audio processing is a share of its own, in time and in delay: 7 ms for the echo canceller, 6 ms for the
+// noise suppressor and 10 ms for the enhancer.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <algorithm>
 #include <array>
@@ -20,11 +21,13 @@
 #include <cstring>
 #include <thread>
 
+#include "benchmarks/comparison.h"
+#include "benchmarks/heap.h"
 #include "codecs/codec_handle.h"
-#include "codecs/opus/opus_interface.h"
-#include "codecs/oqta/test_speech.h"
+#include "codecs/oqta/oqta_interface.h"
 #include "platform/simulated_audio.h"
 #include "system_wrappers/tick_time.h"
+#include "testing/sounds/sounds.h"
 #include "voice_engine/test_engine.h"
 
 namespace VoctaRTC {
@@ -40,26 +43,48 @@ CodecInst CodecNamed(const char* name) {
   return codec;
 }
 
-// Two parties, of whom one talks and one listens: together they do one party's work.
+// As in a default call, or with nothing but the measuring of levels.
+void SetUp(AudioProcessing& processing, bool is_processed) {
+  processing.set_sample_rate_hz(32000);
+  processing.exception_detection().Enable(false);
+  processing.enable_voice_activity_detection(is_processed);
+  processing.echo_cancellation().enable_metrics(true);
+  processing.noise_suppression2().set_level(NoiseSuppression::kHigh);
+  for (ProcessingStage* stage : std::initializer_list<ProcessingStage*>{
+           &processing.high_pass_filter(), &processing.echo_cancellation(), &processing.noise_suppression2(),
+           &processing.gain_control()}) {
+    stage->Enable(is_processed);
+  }
+}
+
+// Two parties, of whom one talks and one listens: together they do one party's work. Pauses and delay are
+// set as in a default call.
 class Call final : public ChETransport {
  public:
-  explicit Call(const char* codec) {
+  Call(const char* codec, bool is_processed) {
     TickTime::UseFakeClock(100'000);
     for (TestEngine* engine : {&talker_, &listener_}) {
       (*engine)->base.Init();
       (*engine)->codec.SetSendCodec(CodecNamed(codec));
+      (*engine)->codec.SetVADStatus(true, 2, false);
+      (*engine)->codec.SetDtxMode(kDtxMode2);
+      (*engine)->base.SetDtxMode(kDtxMode2);
+      (*engine)->base.SetNetEQMinimumPlayoutDelay(0, 100);
       (*engine)->base.StartPlayout();
       (*engine)->base.StartSend();
     }
     talker_->network.RegisterChETransport(*this);
+    for (AudioProcessing* processing : processing_) SetUp(*processing, is_processed);
   }
   ~Call() override { TickTime::UseRealClock(); }
 
-  int SendPacket(const void* packet, uint16_t length, uint32_t payload_type, SpeechFlag,
+  int SendPacket(const void* packet, uint16_t length, uint32_t payload_type, SpeechFlag speech,
                  uint32_t timestamp) override {
-    if (first_packet_ms_ == 0) first_packet_ms_ = TickTime::Milliseconds();
+    if (speech == kSilence) return 0;
+    if (speech == kSpeech) ++sequence_number_;
+    if (speech == kSpeech && first_packet_ms_ == 0) first_packet_ms_ = TickTime::Milliseconds();
     return listener_->network.ReceivedRawPacket(1, packet, length, static_cast<int>(payload_type), timestamp,
-                                                sequence_number_++);
+                                                sequence_number_);
   }
 
   TestDevice::Block Step(const TestDevice::Block& spoken) {
@@ -72,7 +97,6 @@ class Call final : public ChETransport {
   void MeasureDelay(benchmark::UserCounters& counters) {
     const TestDevice::Block silence(TestDevice::kBlock);
     for (int i = 0; i < 2 * kBlocksPerSecond; ++i) Step(silence);
-    for (first_packet_ms_ = 0; first_packet_ms_ == 0;) Step(silence);
     const int64_t start_ms = TickTime::Milliseconds();
     first_packet_ms_ = 0;
     for (int i = 0; i < kBlocksPerSecond; ++i) {
@@ -82,13 +106,16 @@ class Call final : public ChETransport {
       const double frame_ms = static_cast<double>(first_packet_ms_ - start_ms);
       counters["frame_ms"] = frame_ms;
       counters["jitter_ms"] = 10 * i + double(start - heard.begin()) * 10 / TestDevice::kBlock - frame_ms;
+      counters["engines_ms"] = frame_ms + counters["jitter_ms"];
       return;
     }
   }
 
  private:
-  TestEngine talker_;
-  TestEngine listener_;
+  const std::array<AudioProcessing*, 2> processing_ = {AudioProcessing::Create(0).release(),
+                                                       AudioProcessing::Create(1).release()};
+  TestEngine talker_{std::unique_ptr<AudioProcessing>(processing_[0])};
+  TestEngine listener_{std::unique_ptr<AudioProcessing>(processing_[1])};
   uint16_t sequence_number_ = 0;
   int64_t first_packet_ms_ = 0;
 };
@@ -163,40 +190,41 @@ class Clicks final : public AudioTransport {
   Delays playout_;
 };
 
-void VoiceCall(benchmark::State& state, const char* codec) {
-  const std::vector<int16_t> speech = oqta::TestSpeech(TestDevice::kSampleRateHz, 20);
+void VoiceCall(benchmark::State& state, const char* codec, bool is_processed) {
+  const std::vector<int16_t> speech = sounds::Speech(TestDevice::kSampleRateHz, 20);
   std::vector<TestDevice::Block> blocks;
   for (size_t i = 0; i + TestDevice::kBlock <= speech.size(); i += TestDevice::kBlock) {
     blocks.emplace_back(speech.begin() + i, speech.begin() + i + TestDevice::kBlock);
   }
-  Call call(codec);
+  Call call(codec, is_processed);
   for (int i = 0; i < kBlocksPerSecond; ++i) call.Step(blocks[i]);
-  const size_t memory = mallinfo2().uordblks;
+  const double kilobytes = heap::Kilobytes();
   size_t now = 0;
   for (auto _ : state) call.Step(blocks[now++ % blocks.size()]);
-  state.counters["growth_kb"] = (double(mallinfo2().uordblks) - double(memory)) / 1024;
+  state.counters["growth_kb"] = heap::Kilobytes() - kilobytes;
   call.MeasureDelay(state.counters);
 }
 
 void CodecAlone(benchmark::State& state, const char* name) {
   const CodecInst codec = CodecNamed(name);
-  const std::vector<int16_t> speech = oqta::TestSpeech(codec.frequency, 20);
-  CodecHandle<OpusEncInst, VoctaRtcOpus_EncoderFree> encoder;
-  CodecHandle<OpusDecInst, VoctaRtcOpus_DecoderFree> decoder;
-  VoctaRtcOpus_EncoderCreate(Out(encoder), codec.frequency, 1, kOpusVoice);
-  VoctaRtcOpus_SetBitRate(encoder.get(), codec.rate);
-  VoctaRtcOpus_DecoderCreate(Out(decoder), codec.frequency, 1);
-  std::array<uint8_t, 1500> payload;
-  std::array<int16_t, VoctaRtcOpus_kMaxSamples> heard;
+  const std::vector<int16_t> speech = sounds::Speech(codec.frequency, 20);
+  CodecHandle<OqtaEncoderInst, VoctaRtcOqta_FreeEncoder> encoder;
+  CodecHandle<OqtaDecoderInst, VoctaRtcOqta_FreeDecoder> decoder;
+  VoctaRtcOqta_CreateEncoder(Out(encoder), static_cast<int16_t>(codec.frequency), codec.rate, 0);
+  VoctaRtcOqta_CreateDecoder(Out(decoder), static_cast<int16_t>(codec.frequency));
+  std::vector<uint8_t> payload(2 * codec.packet_size);
+  std::vector<int16_t> heard(codec.packet_size);
   size_t position = 0;
   bool is_frame_full = false;
   for (auto _ : state) {
     is_frame_full = !is_frame_full;
     if (!is_frame_full) continue;
-    const int length = VoctaRtcOpus_Encode(encoder.get(), &speech[position],
-                                           static_cast<int16_t>(codec.packet_size), 1500, payload.data());
+    int16_t refresh = 0;
+    const int length =
+        VoctaRtcOqta_Encode(encoder.get(), &speech[position], static_cast<int16_t>(codec.packet_size), 0,
+                            payload.data(), &refresh);
     int16_t type = 0;
-    VoctaRtcOpus_Decode(decoder.get(), payload.data(), static_cast<int16_t>(length), heard.data(), &type);
+    VoctaRtcOqta_Decode(decoder.get(), payload.data(), static_cast<int16_t>(length), heard.data(), &type);
     position += codec.packet_size;
     if (position + codec.packet_size > speech.size()) position = 0;
   }
@@ -222,11 +250,19 @@ void PlatformDevices(benchmark::State& state) {
   state.counters["playout_ms"] = clicks.playout_ms();
 }
 
-BENCHMARK_CAPTURE(VoiceCall, OPUS, "OPUS")->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(CodecAlone, OPUS, "OPUS")->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(VoiceCall, OPUSFB, "OPUSFB")->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(CodecAlone, OPUSFB, "OPUSFB")->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(VoiceCall, RYXA, "RYXA", false)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(VoiceCall, Processed, "RYXA", true)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(CodecAlone, RYXA, "RYXA")->Unit(benchmark::kMicrosecond);
 BENCHMARK(PlatformDevices)->Iterations(1)->Unit(benchmark::kMicrosecond);
+
+using namespace comparison;
+const Rows kRows = {
+    {"Voice call without processing / its codec", "VoiceCall/RYXA", "CodecAlone/RYXA", AtMost(1.5)},
+    {"Voice call with its audio processing / without", "VoiceCall/Processed", "VoiceCall/RYXA"},
+    {"Voice call, ms in the engines with processing / without", "VoiceCall/Processed:engines_ms",
+     "VoiceCall/RYXA:engines_ms"},
+    {"Voice call, memory growth in KB", "VoiceCall/Processed:growth_kb"},
+};
 
 }  // namespace
 }  // namespace VoctaRTC

@@ -19,8 +19,14 @@ if(RTC_SANITIZE)
   add_link_options(-fsanitize=${RTC_SANITIZE})
 endif()
 
+add_link_options(-fuse-ld=lld)
+
+# Paths below the tree count as relative, so that a second clone finds the objects of the first.
 find_program(CCACHE ccache)
 if(CCACHE)
-  set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+  set(launcher env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+               CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
+  foreach(language IN ITEMS C CXX OBJC OBJCXX)
+    set(CMAKE_${language}_COMPILER_LAUNCHER ${launcher})
+  endforeach()
 endif()

@@ -8,11 +8,12 @@ find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
 foreach(library IN ITEMS libevent_core libevent_extra libevent_pthreads libcjson thrift opus fdk-aac speex
-                         speexdsp libavcodec libavformat libavutil fftw3f)
+                         speexdsp libavcodec libavformat libavutil fftw3f libisal libpng codec2 osmesa)
   pkg_check_modules(${library} REQUIRED IMPORTED_TARGET ${library})
 endforeach()
 
-# libyuv ships no description of itself.
+# libgsm and libyuv ship no description of themselves.
+find_library(LIBGSM gsm REQUIRED)
 find_library(LIBYUV yuv REQUIRED)
 add_library(libyuv INTERFACE IMPORTED)
 target_link_libraries(libyuv INTERFACE ${LIBYUV})

@@ -2,20 +2,38 @@
 #   SOURCES      files of the library; without any, the module is headers alone
 #   USES         modules and libraries that its headers or sources include
 #   TESTS        test files; they become one program, `name`_test
-#   TEST_USES    what only the tests need; they find the module's folder through the macro TEST_DATA_DIR
+#   TEST_USES    what only its tests and fuzzers need
 #   SHARED       a shared library, for what a process may have only once
 #   THREADED     the tests run several threads: they also run under the thread sanitizer
-#   FUZZ         fuzz targets, one program for each file, `file's name`
+#   FUZZ         fuzzers, one program for each file, named as the file: see testing/fuzzing/fuzzer.h
+#   FUZZ_INPUTS  how many inputs each gets in the tests, where 5000 are too slow or too few
 # )
+# Tests and fuzzers run on the simulated host (platform/simulated_host.h). They all may use testing/sounds, and find
+# stored files through testing/source_tree.
 include(GoogleTest)
 
 # The thread sanitizer's build makes only what runs on several threads.
 add_custom_target(threaded_tests)
 # All fuzz programs, in the builds that have a fuzzer.
-add_custom_target(fuzz_targets)
+add_custom_target(fuzzers)
+
+# Test files are compiled for speed of compiling: the time goes into them, and is spent in the libraries.
+set(TEST_COMPILE_OPTIONS $<$<CONFIG:Debug>:-O0>)
+
+# The test framework's headers, compiled once. Straight from the installed header: CMake's own way goes through
+# a file of the build folder, whose path would keep other clones from the cache.
+find_file(GMOCK_HEADER gmock/gmock.h REQUIRED)
+add_library(test_framework_header OBJECT EXCLUDE_FROM_ALL ${GMOCK_HEADER})
+set_source_files_properties(${GMOCK_HEADER} PROPERTIES LANGUAGE CXX)
+target_link_libraries(test_framework_header PRIVATE GTest::gmock)
+target_compile_options(test_framework_header PRIVATE ${TEST_COMPILE_OPTIONS} -fPIE -xc++-header
+                       -fpch-instantiate-templates "SHELL:-Xclang -fno-pch-timestamp" -pthread)
+set(TEST_FRAMEWORK_PCH ${CMAKE_BINARY_DIR}/CMakeFiles/test_framework_header.dir${GMOCK_HEADER}.o)
+
+set(TEST_SUPPORT on_simulated_host sounds source_tree)
 
 function(module name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "SHARED;THREADED" "" "SOURCES;USES;TESTS;TEST_USES;FUZZ")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "SHARED;THREADED" "FUZZ_INPUTS" "SOURCES;USES;TESTS;TEST_USES;FUZZ")
   if(arg_UNPARSED_ARGUMENTS)
     message(FATAL_ERROR "module(${name}): unknown arguments ${arg_UNPARSED_ARGUMENTS}")
   endif()
@@ -35,31 +53,44 @@ function(module name)
   endif()
 
   if(arg_TESTS)
-    add_executable(${name}_test ${arg_TESTS})
-    target_link_libraries(${name}_test PRIVATE ${name} ${arg_TEST_USES} GTest::gmock GTest::gtest_main)
-    target_compile_definitions(${name}_test PRIVATE TEST_DATA_DIR="${CMAKE_CURRENT_SOURCE_DIR}")
-    set(labels "")
-    if(arg_THREADED)
-      set(labels PROPERTIES LABELS threaded)
-      add_dependencies(threaded_tests ${name}_test)
-    endif()
-    gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 ${labels})
+    module_tests()
   endif()
-
   if(arg_FUZZ AND RTC_SANITIZE MATCHES "address")
-    # The fuzzer follows the code by its coverage.
-    target_compile_options(${name} PRIVATE -fsanitize=fuzzer-no-link)
-    foreach(file IN LISTS arg_FUZZ)
-      cmake_path(GET file STEM fuzzer)
-      add_executable(${fuzzer} ${file})
-      target_compile_options(${fuzzer} PRIVATE -fsanitize=fuzzer-no-link)
-      target_link_libraries(${fuzzer} PRIVATE ${name})
-      target_link_options(${fuzzer} PRIVATE -fsanitize=fuzzer)
-      add_dependencies(fuzz_targets ${fuzzer})
-      # Without its progress lines, what a failing fuzzer prints begins with the fault.
-      add_test(NAME fuzz.${fuzzer} COMMAND ${fuzzer} -max_total_time=5 -timeout=5 -rss_limit_mb=2048 -verbosity=0
-                                           -print_funcs=0)
-      set_tests_properties(fuzz.${fuzzer} PROPERTIES LABELS fuzz)
-    endforeach()
+    module_fuzzers()
   endif()
+endfunction()
+
+function(module_tests)
+  add_executable(${name}_test ${arg_TESTS})
+  target_link_libraries(${name}_test PRIVATE ${name} ${arg_TEST_USES} ${TEST_SUPPORT} GTest::gmock GTest::gtest_main)
+  target_compile_options(${name}_test PRIVATE ${TEST_COMPILE_OPTIONS}
+                         "$<$<COMPILE_LANGUAGE:CXX>:SHELL:-pthread -include-pch ${TEST_FRAMEWORK_PCH}>")
+  set_source_files_properties(${arg_TESTS} PROPERTIES OBJECT_DEPENDS ${TEST_FRAMEWORK_PCH})
+  add_dependencies(${name}_test test_framework_header)
+  set(labels "")
+  if(arg_THREADED)
+    set(labels LABELS threaded)
+    add_dependencies(threaded_tests ${name}_test)
+  endif()
+  gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+                       PROPERTIES TIMEOUT 240 ${labels})
+endfunction()
+
+function(module_fuzzers)
+  if(NOT arg_FUZZ_INPUTS)
+    set(arg_FUZZ_INPUTS 5000)
+  endif()
+  # The search follows the code by its coverage.
+  target_compile_options(${name} PRIVATE -fsanitize=fuzzer-no-link)
+  foreach(file IN LISTS arg_FUZZ)
+    cmake_path(GET file STEM fuzzer)
+    add_executable(${fuzzer} ${file})
+    target_compile_options(${fuzzer} PRIVATE -fsanitize=fuzzer-no-link)
+    target_link_libraries(${fuzzer} PRIVATE ${name} ${arg_TEST_USES} ${TEST_SUPPORT} fuzzing)
+    target_link_options(${fuzzer} PRIVATE -fsanitize=fuzzer)
+    set_target_properties(${fuzzer} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/fuzzers)
+    add_dependencies(fuzzers ${fuzzer})
+    add_test(NAME fuzz.${fuzzer} COMMAND ${fuzzer} --fixed=${arg_FUZZ_INPUTS})
+    set_tests_properties(fuzz.${fuzzer} PROPERTIES LABELS fuzz TIMEOUT 240)
+  endforeach()
 endfunction()

@@ -2,91 +2,12 @@
 
 #include <gmock/gmock.h>
 
-#include <chrono>
-#include <condition_variable>
-#include <list>
-#include <mutex>
-#include <string>
-
-#include "local_servers/local_servers.h"
 #include "platform/simulated_audio.h"
-#include "rtc/parameter_accessor.h"
-#include "rtc/rtc_engine.h"
+#include "rtc/rtc_engine_ex.h"
+#include "testing/calls/party.h"
 
 namespace vocta::rtc::testing {
 namespace {
-
-using namespace std::chrono_literals;
-
-// Keeps what the engine tells, one line for each event.
-class Events : public IRtcEngineEventHandler {
- public:
-  void onJoinChannelSuccess(const char* channel, uint32_t uid, int) override {
-    add("joined " + std::string(channel) + " " + std::to_string(uid));
-  }
-  void onRejoinChannelSuccess(const char*, uint32_t, int) override { add("rejoined"); }
-  void onConnectionInterrupted() override { add("interrupted"); }
-  void onConnectionLost() override { add("lost"); }
-  void onLeaveChannel(const RtcStats&) override { add("left"); }
-  void onUserJoined(uint32_t uid, int) override { add("online " + std::to_string(uid)); }
-  void onUserOffline(uint32_t uid, int reason) override {
-    add("offline " + std::to_string(uid) + " " + std::to_string(reason));
-  }
-  void onStreamMessage(uint32_t, int, const char* data, size_t length) override {
-    add("message " + std::string(data, length));
-  }
-  void onError(int code, const char*) override { add("error " + std::to_string(code)); }
-  void onRequestChannelKey() override { add("key wanted"); }
-  void onAudioVolumeIndication(const AudioVolumeInfo*, uint32_t, int) override { add("volume"); }
-
-  // Whether the event comes in time. Those before it are forgotten with it.
-  bool waitFor(const std::string& event, std::chrono::milliseconds patience = 10s) {
-    std::unique_lock lock(m_lock);
-    const auto find = [&] { return std::find(m_events.begin(), m_events.end(), event); };
-    if (!m_changed.wait_for(lock, patience, [&] { return find() != m_events.end(); })) return false;
-    m_events.erase(m_events.begin(), std::next(find()));
-    return true;
-  }
-
- private:
-  void add(std::string event) {
-    std::lock_guard lock(m_lock);
-    m_events.push_back(std::move(event));
-    m_changed.notify_all();
-  }
-
-  std::mutex m_lock;
-  std::condition_variable m_changed;
-  std::list<std::string> m_events;
-};
-
-class Party {
- public:
-  explicit Party(const LocalServers& servers) : m_engine(createVoctaRtcEngine()) {
-    m_engine->initialize({.eventHandler = &events, .appId = "0123456789abcdef"});
-    const AutoPtr<ParameterAccessor> parameters = getParameterAccessor(*m_engine);
-    parameters->setObject("rtc.vocs_list", "[\"127.0.0.1\"]");
-    parameters->setInt("rtc.vocs_port", servers.directoryPort());
-  }
-  IRtcEngine* operator->() { return m_engine.get(); }
-  IRtcEngine& operator*() { return *m_engine; }
-  void join(uint32_t uid) { m_engine->joinChannel(nullptr, "room", nullptr, uid); }
-
-  Events events;
-
- private:
-  RtcEnginePtr m_engine;
-};
-
-template <class Condition>
-bool eventually(Condition condition, std::chrono::milliseconds patience = 10s) {
-  const auto end = std::chrono::steady_clock::now() + patience;
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(5ms);
-  }
-  return true;
-}
 
 TEST(CallTest, TwoMeetAndPart) {
   LocalServers servers;
@@ -128,6 +49,53 @@ TEST(CallTest, MessagesOfAReliableStreamArriveInOrderThroughABadNetwork) {
   for (char message = 'a'; message <= 't'; ++message) {
     ASSERT_TRUE(bob.events.waitFor(std::string("message ") + message)) << message;
   }
+}
+
+TEST(CallTest, AReliableStreamOutlivesAnInterruption) {
+  LocalServers servers;
+  Party ann(servers), bob(servers);
+  ann.join(1);
+  bob.join(2);
+  int stream = 0;
+  ASSERT_EQ(ann->createDataStream(&stream, true, true), 0);
+  do {
+    ann->sendStreamMessage(stream, "hello", 5);
+  } while (!bob.events.waitFor("message hello", 300ms));
+  servers.silenceRelay(true);
+  ann->sendStreamMessage(stream, "unheard", 7);
+  ASSERT_TRUE(ann.events.waitFor("interrupted"));
+  servers.silenceRelay(false);
+  EXPECT_TRUE(bob.events.waitFor("message unheard"));
+}
+
+TEST(CallTest, AStreamMadeAfterALeaveBelongsToTheNextCall) {
+  LocalServers servers;
+  Party ann(servers);
+  ann.join(1);
+  int old = 0, stream = 0;
+  ann->createDataStream(&old, false, false);
+  ASSERT_TRUE(ann.events.waitFor("joined room 1"));
+  ann->leaveChannel();
+  ann.join(1);
+  ASSERT_EQ(ann->createDataStream(&stream, true, true), 0);
+  ASSERT_TRUE(ann.events.waitFor("joined room 1"));
+  EXPECT_EQ(ann->sendStreamMessage(stream, "a", 1), 0);
+  EXPECT_EQ(ann->sendStreamMessage(old, "a", 1), -2);
+}
+
+TEST(CallTest, AnApplicationReadsTheProfileAndDescribesItsNetwork) {
+  LocalServers servers;
+  Party ann(servers);
+  auto& engine = static_cast<IRtcEngineEx&>(*ann);
+  engine.setProfile(R"({"audioEngine": {"magicId": 7}})", true);
+  JsonValue profile;
+  ASSERT_EQ(engine.getProfile(profile), 0);
+  EXPECT_EQ(profile.getObject("audioEngine").getInt("magicId", 0), 7);
+  NetworkInfo network;
+  network.type = kNetwork4G;
+  EXPECT_EQ(engine.updateNetworkInfo(network), 0);
+  const AutoPtr<ParameterAccessor> own(new ParameterAccessor(engine));
+  EXPECT_EQ(own->setBool("rtc.resend", false), 0);
 }
 
 // Each call has a media engine of its own.
@@ -176,6 +144,22 @@ TEST(CallTest, ASilentServerInterruptsTheCallUntilItIsHeardAgain) {
   EXPECT_GT(std::chrono::steady_clock::now() - start, 4s);
   servers.silenceRelay(false);
   EXPECT_TRUE(ann.events.waitFor("rejoined"));
+}
+
+TEST(CallTest, AnEchoTestComesBackAfterAnOutage) {
+  // Media servers answer those who come without a channel at a fixed port.
+  LocalServers servers({.lastmile = 5888});
+  Party ann(servers);
+  const auto logins = [&] { return servers.received(kMediaService, VosLoginRequest::kMessageUri); };
+  const auto questions = [&] { return servers.received(kDirectoryService, VocsVosListRequest::kMessageUri); };
+  ann->startEchoTest();
+  ASSERT_TRUE(eventually([&] { return servers.memberCount() == 1; }));
+  const int asked = questions();
+  servers.silenceRelay(true);
+  EXPECT_TRUE(eventually([&] { return questions() > asked; }));
+  servers.restartRelay();
+  servers.silenceRelay(false);
+  EXPECT_TRUE(eventually([&] { return servers.memberCount() == 1; })) << logins();
 }
 
 TEST(CallTest, ARestartedServerIsJoinedAgain) {

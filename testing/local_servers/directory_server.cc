@@ -1,4 +1,4 @@
-#include "local_servers/directory_server.h"
+#include "testing/local_servers/directory_server.h"
 
 #include <cstring>
 
@@ -7,8 +7,6 @@
 
 namespace vocta::rtc::testing {
 namespace {
-
-constexpr uint32_t kFirstCid = 0x11223344;
 
 Ipv4Octets octets(const SocketAddress& address) {
   Ipv4Octets ip;
@@ -42,7 +40,8 @@ void DirectoryServer::createChannel(Unpacker& unpacker, const Endpoint& from) {
     const uint32_t nextCid = kFirstCid + static_cast<uint32_t>(m_channels.size());
     answer.cid = m_channels.try_emplace(question.channelName, nextCid).first->second;
     answer.uid = question.uid ? question.uid : m_nextUid++;
-    answer.servers = {{0, octets(m_relay), m_relay.port(), ticketFor(answer.cid, answer.uid)}};
+    for (const SocketAddress& door : m_doors)
+      answer.servers.push_back({0, octets(door), door.port(), ticketFor(answer.cid, answer.uid)});
   }
   sendMessage(m_send, from, answer);
 }
@@ -54,7 +53,9 @@ void DirectoryServer::listServers(Unpacker& unpacker, const Endpoint& from) {
 
   VocsVosListResponse answer;
   answer.code = m_refusal;
-  if (!m_refusal) answer.servers = {{octets(m_relay), m_relay.port()}};
+  for (const SocketAddress& door : m_doors) {
+    if (!m_refusal) answer.servers.push_back({octets(door), door.port()});
+  }
   sendMessage(m_send, from, answer);
 }
 

@@ -3,18 +3,23 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <vector>
 
-#include "local_servers/endpoint.h"
+#include "testing/local_servers/endpoint.h"
 
 namespace vocta::rtc::testing {
+
+// Channels are numbered from here on, as they are asked for.
+constexpr uint32_t kFirstCid = 0x11223344;
 
 // The ticket with which the directory sends a user to the relay.
 std::string ticketFor(uint32_t cid, uint32_t uid);
 
-// Tells a client which media server carries its channel. Knows one: the relay beside it.
+// Tells a client which media server carries its channel. Knows one: the relay beside it, with its doors.
 class DirectoryServer {
  public:
-  DirectoryServer(SocketAddress relay, SendDatagram send) : m_relay(relay), m_send(std::move(send)) {}
+  DirectoryServer(std::vector<SocketAddress> doors, SendDatagram send)
+      : m_doors(std::move(doors)), m_send(std::move(send)) {}
 
   void receive(std::span<const uint8_t> datagram, const Endpoint& from);
 
@@ -25,7 +30,7 @@ class DirectoryServer {
   void createChannel(Unpacker& question, const Endpoint& from);
   void listServers(Unpacker& question, const Endpoint& from);
 
-  SocketAddress m_relay;
+  std::vector<SocketAddress> m_doors;
   SendDatagram m_send;
   std::map<std::string, uint32_t> m_channels;
   uint32_t m_nextUid = 100000;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <span>
 
 #include "common/packet.h"
@@ -18,6 +19,14 @@ struct Endpoint {
 };
 
 using SendDatagram = std::function<void(const Endpoint& to, std::span<const uint8_t> datagram)>;
+
+// The unpacker stands behind the length.
+template <class M>
+std::optional<M> readMessage(Unpacker unpacker) {
+  M message;
+  message.unmarshal(unpacker);
+  return unpacker.ok() ? std::optional(std::move(message)) : std::nullopt;
+}
 
 inline void sendMessage(const SendDatagram& send, const Endpoint& to, const Packet& message) {
   Packer packer;

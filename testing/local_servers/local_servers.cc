@@ -1,185 +1,114 @@
-#include "local_servers/local_servers.h"
-
-#include <poll.h>
-#include <sys/socket.h>
-#include <unistd.h>
+#include "testing/local_servers/local_servers.h"
 
 #include <algorithm>
-#include <array>
-#include <cerrno>
-#include <system_error>
 
 namespace vocta::rtc::testing {
-
-struct LocalServers::Socket {
-  enum Server { kDirectory, kRelay };
-
-  Server server;
-  int fd;
-};
-
 namespace {
 
-[[noreturn]] void fail(const char* what) { throw std::system_error(errno, std::generic_category(), what); }
-
-int openSocket(uint16_t port, SocketAddress* bound) {
-  const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-  if (fd < 0) fail("socket");
-  const SocketAddress address = SocketAddress::fromText("127.0.0.1", port);
-  socklen_t length = SocketAddress::capacity();
-  if (bind(fd, address.data(), address.length()) || getsockname(fd, bound->data(), &length)) {
-    close(fd);
-    fail("cannot bind a local server");
-  }
-  return fd;
-}
+SocketAddress loopback(uint16_t port) { return SocketAddress::fromText("127.0.0.1", port); }
 
 }  // namespace
 
 LocalServers::LocalServers(Ports ports)
-    : m_relay([this](const Endpoint& to, std::span<const uint8_t> bytes) {
-        sendOverNetwork(Way::kFromRelay, to, bytes);
-      }) {
-  SocketAddress directory, relay, lastmile;
-  m_sockets.push_back({Socket::kDirectory, openSocket(ports.directory, &directory)});
-  m_sockets.push_back({Socket::kRelay, openSocket(ports.relay, &relay)});
-  if (ports.lastmile) m_sockets.push_back({Socket::kRelay, openSocket(ports.lastmile, &lastmile)});
-  m_directoryPort = directory.port();
-  m_relayPort = relay.port();
-  m_directory =
-      std::make_unique<DirectoryServer>(relay, [this](const Endpoint& to, std::span<const uint8_t> bytes) {
-        sendOverNetwork(Way::kFromDirectory, to, bytes);
-      });
-  if (pipe(m_stopPipe)) fail("pipe");
-  m_thread = std::thread([this] { run(); });
+    : m_relay(
+          [this](const Endpoint& to, std::span<const uint8_t> datagram) { sendFromRelay(to, datagram); }) {
+  const auto held = m_thread.lock();
+  std::vector<SocketAddress> listed;
+  for (int door = 0; door < ports.doors; ++door)
+    listed.push_back(m_doors.emplace_back(openDoor(door ? 0 : ports.relay)).address);
+  if (ports.lastmile) openDoor(ports.lastmile);
+
+  m_directory.emplace(listed, [this](const Endpoint& to, std::span<const uint8_t> datagram) {
+    m_thread.carry(m_lines[{Way::kFromDirectory, 0}], to, datagram);
+  });
+  m_directoryPort = openDirectory(loopback(ports.directory)).address.port();
 }
 
-LocalServers::~LocalServers() {
-  close(m_stopPipe[1]);
-  m_thread.join();
-  close(m_stopPipe[0]);
-  for (const Socket& socket : m_sockets) close(socket.fd);
+void LocalServers::openDirectoryAt(const SocketAddress& address) {
+  const auto held = m_thread.lock();
+  openDirectory(address);
 }
 
-void LocalServers::setConditions(NetworkConditions conditions, Way way) {
-  std::scoped_lock lock(m_mutex);
-  m_conditions[way] = conditions;
+void LocalServers::setConditions(NetworkConditions conditions, Way way, int door) {
+  const auto held = m_thread.lock();
+  m_lines[{way, door}].conditions = conditions;
 }
 
 void LocalServers::silenceRelay(bool silent) {
-  std::scoped_lock lock(m_mutex);
+  const auto held = m_thread.lock();
   m_relaySilent = silent;
 }
 
 void LocalServers::refuseChannels(uint32_t code) {
-  std::scoped_lock lock(m_mutex);
+  const auto held = m_thread.lock();
   m_directory->refuseWith(code);
 }
 
 void LocalServers::answerLoginsWith(VosLoginResponse::Result result) {
-  std::scoped_lock lock(m_mutex);
+  const auto held = m_thread.lock();
   m_relay.answerLoginsWith(result);
 }
 
 void LocalServers::restartRelay() {
-  std::scoped_lock lock(m_mutex);
+  const auto held = m_thread.lock();
   m_relay.forgetMembers();
 }
 
+void LocalServers::watchRelay(Watcher watcher) {
+  const auto held = m_thread.lock();
+  m_watcher = std::move(watcher);
+}
+
 size_t LocalServers::memberCount() const {
-  std::scoped_lock lock(m_mutex);
+  const auto held = m_thread.lock();
   return m_relay.memberCount();
 }
 
 int LocalServers::received(uint16_t service, uint16_t uri) const {
-  std::scoped_lock lock(m_mutex);
+  const auto held = m_thread.lock();
   const auto count = m_received.find({service, uri});
   return count == m_received.end() ? 0 : count->second;
 }
 
-void LocalServers::run() {
-  std::vector<pollfd> polled;
-  for (const Socket& socket : m_sockets) polled.push_back({socket.fd, POLLIN, 0});
-  polled.push_back({m_stopPipe[0], POLLIN, 0});
-  while (!polled.back().revents) {
-    poll(polled.data(), polled.size(), msToNextDue());
-    std::scoped_lock lock(m_mutex);
-    for (size_t i = 0; i < m_sockets.size(); ++i) {
-      if (polled[i].revents) receive(m_sockets[i]);
-    }
-    deliverDue();
-  }
+Endpoint LocalServers::openDirectory(const SocketAddress& address) {
+  return m_thread.open(address, [this](std::span<const uint8_t> datagram, const Endpoint& from) {
+    count(datagram);
+    m_directory->receive(datagram, from);
+  });
 }
 
-void LocalServers::receive(const Socket& socket) {
-  std::array<uint8_t, 65536> buffer;
-  Endpoint from{.socket = socket.fd, .address = {}};
-  socklen_t length = SocketAddress::capacity();
-  const ssize_t size =
-      recvfrom(socket.fd, buffer.data(), buffer.size(), MSG_DONTWAIT, from.address.data(), &length);
-  if (size < 0) return;
-  const std::span datagram(buffer.data(), static_cast<size_t>(size));
+Endpoint LocalServers::openDoor(uint16_t port) {
+  return m_thread.open(loopback(port), [this](std::span<const uint8_t> datagram, const Endpoint& from) {
+    sendToRelay(datagram, from);
+  });
+}
 
-  Unpacker header(datagram, sizeof(uint16_t));
+int LocalServers::doorOf(const Endpoint& client) const {
+  const auto door = std::ranges::find(m_doors, client.socket, &Endpoint::socket);
+  return door == m_doors.end() ? 0 : static_cast<int>(door - m_doors.begin());
+}
+
+void LocalServers::count(std::span<const uint8_t> datagram) {
+  Unpacker header(datagram, std::min(datagram.size(), sizeof(uint16_t)));
   const auto service = header.read<uint16_t>();
   ++m_received[{service, header.read<uint16_t>()}];
-  if (socket.server == Socket::kDirectory) {
-    m_directory->receive(datagram, from);
-  } else if (!m_relaySilent) {
-    sendOverNetwork(Way::kToRelay, from, datagram);
-  }
 }
 
-void LocalServers::sendOverNetwork(Way way, const Endpoint& client, std::span<const uint8_t> datagram) {
-  const NetworkConditions& conditions = m_conditions[way];
-  const auto happens = [this](double percent) {
-    return std::uniform_real_distribution(0.0, 100.0)(m_random) < percent;
-  };
-  if (happens(conditions.lossPercent)) return;
-  for (int copies = happens(conditions.duplicatePercent) ? 2 : 1; copies > 0; --copies) {
-    const auto carried = lineCarries(way, client, datagram.size());
-    if (!carried) return;
-    const int delayMs = conditions.delayMs + std::uniform_int_distribution(0, conditions.jitterMs)(m_random);
-    m_delayed.push(
-        {*carried + std::chrono::milliseconds(delayMs), way, client, {datagram.begin(), datagram.end()}});
-  }
+void LocalServers::sendToRelay(std::span<const uint8_t> datagram, const Endpoint& from) {
+  count(datagram);
+  if (m_watcher) m_watcher(datagram, doorOf(from));
+  if (m_relaySilent) return;
+  m_thread.carry(m_lines[{Way::kToRelay, doorOf(from)}], from, datagram,
+                 [this](const Endpoint& client, std::span<const uint8_t> arrived) {
+                   if (!m_relaySilent) m_relay.receive(arrived, client);
+                 });
 }
 
-std::optional<LocalServers::Clock::time_point> LocalServers::lineCarries(Way way, const Endpoint& client,
-                                                                         size_t size) {
-  constexpr auto kLongestQueue = std::chrono::milliseconds(500);
-  constexpr size_t kIpAndUdpHeaders = 28;
-  const Clock::time_point now = Clock::now();
-  const int kbitPerSecond = m_conditions[way].kbitPerSecond;
-  if (!kbitPerSecond) return now;
-  Clock::time_point& busyUntil = m_lineBusyUntil[{way, client.address.port()}];
-  if (busyUntil > now + kLongestQueue) return std::nullopt;
-  const auto bits = static_cast<int64_t>(size + kIpAndUdpHeaders) * 8;
-  busyUntil = std::max(busyUntil, now) + std::chrono::microseconds(bits * 1000 / kbitPerSecond);
-  return busyUntil;
-}
-
-void LocalServers::deliverDue() {
-  const Clock::time_point now = Clock::now();
-  while (!m_delayed.empty() && m_delayed.top().due <= now) {
-    const Delayed next = m_delayed.top();
-    m_delayed.pop();
-    deliver(next);
-  }
-}
-
-void LocalServers::deliver(const Delayed& delayed) {
-  const auto& [due, way, client, datagram] = delayed;
-  if (way != Way::kFromDirectory && m_relaySilent) return;
-  if (way == Way::kToRelay) return m_relay.receive(datagram, client);
-  sendto(client.socket, datagram.data(), datagram.size(), 0, client.address.data(), client.address.length());
-}
-
-int LocalServers::msToNextDue() const {
-  std::scoped_lock lock(m_mutex);
-  if (m_delayed.empty()) return -1;
-  const auto left = std::chrono::ceil<std::chrono::milliseconds>(m_delayed.top().due - Clock::now());
-  return std::max(0, static_cast<int>(left.count()));
+void LocalServers::sendFromRelay(const Endpoint& to, std::span<const uint8_t> datagram) {
+  m_thread.carry(m_lines[{Way::kFromRelay, doorOf(to)}], to, datagram,
+                 [this](const Endpoint& client, std::span<const uint8_t> arrived) {
+                   if (!m_relaySilent) ServerThread::send(client, arrived);
+                 });
 }
 
 }  // namespace vocta::rtc::testing

@@ -2,95 +2,77 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <map>
-#include <memory>
-#include <mutex>
 #include <optional>
-#include <queue>
-#include <random>
-#include <thread>
 #include <vector>
 
-#include "local_servers/directory_server.h"
-#include "local_servers/media_relay.h"
+#include "testing/local_servers/directory_server.h"
+#include "testing/local_servers/media_relay.h"
+#include "testing/local_servers/server_thread.h"
 
 namespace vocta::rtc::testing {
-
-// What a way through the network does to each datagram.
-struct NetworkConditions {
-  double lossPercent = 0;
-  int delayMs = 0;
-  int jitterMs = 0;  // up to this much more, drawn for each datagram, so that they overtake each other
-  double duplicatePercent = 0;
-  int kbitPerSecond = 0;  // that each client's line carries; 0 for any amount
-};
 
 enum class Way { kFromRelay, kToRelay, kFromDirectory };
 
 // A directory server and a media relay on loopback, on a thread of their own: all that two engines need for a
 // call. Every method may be called from any thread.
+//
+// The relay has one or more doors, counted from 0: to a client each is a media server of its own.
 class LocalServers {
  public:
   struct Ports {
     uint16_t directory = 0;  // 0 takes any free port
     uint16_t relay = 0;
-    uint16_t lastmile = 0;  // a second door of the relay, for tests that can't choose its port; 0 for none
+    uint16_t lastmile = 0;  // one more way in, for tests that can't choose its port; 0 for none
+    int doors = 1;          // that the directory lists; all but the first at any free port
   };
+  using Watcher = std::function<void(std::span<const uint8_t> datagram, int door)>;
 
   LocalServers() : LocalServers(Ports()) {}
   // Throws std::system_error when a port can't be had.
   explicit LocalServers(Ports ports);
-  ~LocalServers();
 
   uint16_t directoryPort() const { return m_directoryPort; }
-  uint16_t relayPort() const { return m_relayPort; }
+  uint16_t relayPort(int door = 0) const { return m_doors.at(door).address.port(); }
+  // The same directory answers there too. Throws as the constructor does.
+  void openDirectoryAt(const SocketAddress& address);
 
-  void setConditions(NetworkConditions conditions, Way way = Way::kFromRelay);
+  void setConditions(NetworkConditions conditions, Way way = Way::kFromRelay, int door = 0);
   // A silent relay hears nothing and says nothing.
   void silenceRelay(bool silent);
   void refuseChannels(uint32_t code);
   void answerLoginsWith(VosLoginResponse::Result result);
   void restartRelay();
+  // Sees what is sent to the relay, on the servers' thread; it must not call them. Null ends that.
+  void watchRelay(Watcher watcher);
 
+  // Who came through two doors counts twice.
   size_t memberCount() const;
   // How many messages of this kind have arrived.
   int received(uint16_t service, uint16_t uri) const;
 
+  // See ServerThread.
+  void settle() { m_thread.settle(); }
+
  private:
-  using Clock = std::chrono::steady_clock;
-  struct Delayed {
-    Clock::time_point due;
-    Way way;
-    Endpoint client;
-    std::vector<uint8_t> datagram;
+  Endpoint openDirectory(const SocketAddress& address);
+  Endpoint openDoor(uint16_t port);
+  // The last-mile port shares the conditions of the first door.
+  int doorOf(const Endpoint& client) const;
+  void count(std::span<const uint8_t> datagram);
+  void sendToRelay(std::span<const uint8_t> datagram, const Endpoint& from);
+  void sendFromRelay(const Endpoint& to, std::span<const uint8_t> datagram);
 
-    bool operator<(const Delayed& other) const { return due > other.due; }
-  };
-  struct Socket;
-
-  void run();
-  void receive(const Socket& socket);
-  void sendOverNetwork(Way way, const Endpoint& client, std::span<const uint8_t> datagram);
-  // When the client's line has carried the datagram; nothing when too many wait for it.
-  std::optional<Clock::time_point> lineCarries(Way way, const Endpoint& client, size_t size);
-  void deliverDue();
-  void deliver(const Delayed& delayed);
-  int msToNextDue() const;
-
-  mutable std::mutex m_mutex;
-  std::vector<Socket> m_sockets;
   uint16_t m_directoryPort = 0;
-  uint16_t m_relayPort = 0;
-  std::unique_ptr<DirectoryServer> m_directory;
+  std::vector<Endpoint> m_doors;
+  std::optional<DirectoryServer> m_directory;
   MediaRelay m_relay;
-  std::map<Way, NetworkConditions> m_conditions;
-  std::map<std::pair<Way, uint16_t>, Clock::time_point> m_lineBusyUntil;  // by the client's port
-  std::mt19937 m_random;
-  std::priority_queue<Delayed> m_delayed;
+  std::map<std::pair<Way, int>, ServerThread::Line> m_lines;  // of each door
   std::map<std::pair<uint16_t, uint16_t>, int> m_received;
+  Watcher m_watcher;
   bool m_relaySilent = false;
-  int m_stopPipe[2] = {-1, -1};
-  std::thread m_thread;
+  ServerThread m_thread;
 };
 
 }  // namespace vocta::rtc::testing

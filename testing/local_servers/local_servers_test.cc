@@ -1,4 +1,4 @@
-#include "local_servers/local_servers.h"
+#include "testing/local_servers/local_servers.h"
 
 #include <gtest/gtest.h>
 #include <poll.h>
@@ -104,6 +104,38 @@ TEST(LocalServersTest, LostPacketsAreAskedOfTheirSender) {
   request.seqs = {3, 4};
   bob.send(servers.relayPort(), request);
   EXPECT_EQ(ann.receive<VosAudioRexferRequest>()->seqs, request.seqs);
+}
+
+TEST(LocalServersTest, EachGetsOneVideoStreamAndChangesOverWhenTheOtherComes) {
+  LocalServers servers;
+  BareClient ann, bob;
+  VosVideoPacket video;
+  VosVideoStreamRequest wish;
+  video.cid = wish.cid = ann.join(servers, 1);
+  bob.join(servers, 2);
+  video.uid = wish.user = 1;
+  wish.uid = 2;
+  const auto send = [&](uint16_t seq, uint8_t streamType, uint8_t flags = 0) {
+    video.seq = seq;
+    video.info = {.kindAndStream = streamType, .flags = flags};
+    ann.send(servers.relayPort(), video);
+  };
+
+  send(1, 1);
+  send(2, 0);
+  for (const uint32_t streamType : {2, 1}) {
+    wish.streamType = streamType;
+    bob.send(servers.relayPort(), wish);
+  }
+  const auto request = ann.receive<VosKeyFrameRequest>();
+  ASSERT_TRUE(request);
+  EXPECT_EQ(std::tie(request->requester, request->target, request->streamType), std::tuple(2u, 1u, 1u));
+  send(3, 0);
+  send(4, 1);
+  send(5, 0);
+  send(6, 0, /*single stream*/ 1);
+  for (const int seq : {2, 3, 4, 6}) EXPECT_EQ(bob.receive<VosVideoPacket>()->seq, seq);
+  EXPECT_FALSE(ann.receive<VosKeyFrameRequest>(0));
 }
 
 TEST(LocalServersTest, ConditionsSpoilTheWay) {

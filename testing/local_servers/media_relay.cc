@@ -1,9 +1,9 @@
-#include "local_servers/media_relay.h"
+#include "testing/local_servers/media_relay.h"
 
 #include <optional>
 
 #include "common/clock.h"
-#include "local_servers/directory_server.h"
+#include "testing/local_servers/directory_server.h"
 
 namespace vocta::rtc::testing {
 namespace {
@@ -26,6 +26,10 @@ std::optional<uint16_t> answerTo(uint16_t uri) {
   }
 }
 
+bool isVideo(uint16_t uri) {
+  return uri == VosVideoPacket::kMessageUri || uri == VosVideoRexferPacket::kMessageUri;
+}
+
 bool isRelayed(uint16_t uri) {
   switch (uri) {
     case VosAudioPacket::kMessageUri:
@@ -43,11 +47,11 @@ bool isRelayed(uint16_t uri) {
   }
 }
 
-template <class M>
-std::optional<M> readMessage(Unpacker unpacker) {
-  M message;
-  message.unmarshal(unpacker);
-  return unpacker.ok() ? std::optional(std::move(message)) : std::nullopt;
+template <class VideoMessage>
+std::optional<VosVideoInfo> videoInfoIn(std::span<const uint8_t> datagram, uint16_t uri) {
+  if (uri != VideoMessage::kMessageUri) return std::nullopt;
+  const auto message = readMessage<VideoMessage>(Unpacker(datagram, 2));
+  return message ? std::optional(message->info) : std::nullopt;
 }
 
 }  // namespace
@@ -71,25 +75,28 @@ void MediaRelay::receive(std::span<const uint8_t> datagram, const Endpoint& from
   const auto uid = body.read<uint32_t>();
   const auto channel = m_channels.find(cid);
   if (!body.ok() || channel == m_channels.end()) return;
-  const auto sender = channel->second.find(uid);
+  const auto sender = channel->second.find({uid, from.socket});
   if (sender == channel->second.end() || sender->second.endpoint != from) return;
   Member& member = sender->second;
 
   if (uri == VosPing1::kMessageUri) return answerPing(unpacker, member);
-  if (uri == VosLiveVideoStreamRequest::kMessageUri) return answerStreamChoice(unpacker, member);
+  if (uri == VosLiveVideoStreamRequest::kMessageUri)
+    return answerStreamChoice(unpacker, member, channel->second);
+  if (uri == VosVideoStreamRequest::kMessageUri) return takeStreamChoice(unpacker, member, channel->second);
   if (uri == VosClientRoleRequest::kMessageUri) return answerRoleRequest(unpacker, member);
   if (uri == VosLogout::kMessageUri) {
     channel->second.erase(sender);
     return;
   }
-  if (uri == VosAudioPacket::kMessageUri) ++member.audio.serverReceived;
-  if (uri == VosVideoPacket::kMessageUri) ++member.video.serverReceived;
+  if (uri == VosAudioPacket::kMessageUri || uri == VosAudioRexferPacket::kMessageUri)
+    ++member.audio.serverReceived;
+  if (isVideo(uri)) ++member.video.serverReceived;
   if (cid == kEchoChannel) {
     if (uri == VosAudioPacket::kMessageUri) echo(datagram, member);
   } else if (const auto answerUri = answerTo(uri)) {
     relayRequest(datagram, *answerUri, uid, channel->second);
   } else if (isRelayed(uri)) {
-    relay(datagram, uri, uid, channel->second);
+    relay(datagram, uri, sender->first, channel->second);
   }
 }
 
@@ -104,7 +111,7 @@ void MediaRelay::login(Unpacker& unpacker, const Endpoint& from) {
   if (!ticketFits) response.result = VosLoginResponse::kTicketRefused;
   // Both sides count packets from the login on.
   if (response.result == VosLoginResponse::kJoined) {
-    m_channels[request->cid][request->uid] = Member{.endpoint = from};
+    m_channels[request->cid][{request->uid, from.socket}] = Member{.endpoint = from};
   }
   sendMessage(m_send, from, response);
 }
@@ -135,9 +142,28 @@ void MediaRelay::answerLastmilePing(Unpacker& unpacker, const Endpoint& from) {
   sendMessage(m_send, from, pong);
 }
 
-void MediaRelay::answerStreamChoice(Unpacker& unpacker, const Member& member) {
+// The sender has to know: the new stream must begin with a key frame, and may not be sent yet.
+void MediaRelay::chooseStream(uint32_t requester, uint32_t sender, uint32_t streamType, Member& member,
+                              const Channel& channel) {
+  if (!member.streams[sender].wish(streamType)) return;
+  VosKeyFrameRequest request;
+  request.requester = requester;
+  request.target = sender;
+  request.streamType = streamType == 0 ? media::kLargeStream : media::kSmallStream;
+  for (const auto& [id, other] : channel) {
+    if (id.uid == sender) sendMessage(m_send, other.endpoint, request);
+  }
+}
+
+void MediaRelay::takeStreamChoice(Unpacker& unpacker, Member& member, Channel& channel) {
+  const auto request = readMessage<VosVideoStreamRequest>(unpacker);
+  if (request) chooseStream(request->uid, request->user, request->streamType, member, channel);
+}
+
+void MediaRelay::answerStreamChoice(Unpacker& unpacker, Member& member, Channel& channel) {
   const auto request = readMessage<VosLiveVideoStreamRequest>(unpacker);
   if (!request) return;
+  chooseStream(request->uid, request->user, request->streamType, member, channel);
   VosLiveVideoStreamResponse response;
   response.user = request->user;
   response.requestId = request->requestId;
@@ -161,28 +187,35 @@ void MediaRelay::echo(std::span<const uint8_t> datagram, Member& member) {
   sendMessage(m_send, member.endpoint, *audio);
 }
 
-// To everyone else; packets sent again only to those who asked, when it is known who did.
-void MediaRelay::relay(std::span<const uint8_t> datagram, uint16_t uri, uint32_t sender, Channel& channel) {
+// To everyone else; packets sent again only to those who asked, when it is known who did. Of video,
+// each gets one stream.
+void MediaRelay::relay(std::span<const uint8_t> datagram, uint16_t uri, MemberId sender, Channel& channel) {
   const auto& requesters = channel[sender].requesters;
   const auto asked = requesters.find(uri);
-  for (auto& [uid, member] : channel) {
-    if (uid == sender || (asked != requesters.end() && !asked->second.contains(uid))) continue;
-    forward(datagram, uri, member);
+  const auto fresh = videoInfoIn<VosVideoPacket>(datagram, uri);
+  const auto video = fresh ? fresh : videoInfoIn<VosVideoRexferPacket>(datagram, uri);
+  for (auto& [id, member] : channel) {
+    if (id.uid == sender.uid || (asked != requesters.end() && !asked->second.contains(id.uid))) continue;
+    if (fresh) member.streams[sender.uid].follow(*fresh);
+    if (!video || member.streams[sender.uid].includes(*video)) forward(datagram, uri, member);
   }
 }
 
 void MediaRelay::relayRequest(std::span<const uint8_t> datagram, uint16_t answerUri, uint32_t sender,
                               Channel& channel) {
   Unpacker body(datagram, kFrameHeaderSize + 2 * sizeof(uint32_t));
-  const auto target = channel.find(body.read<uint32_t>());
-  if (!body.ok() || target == channel.end()) return;
-  target->second.requesters[answerUri].insert(sender);
-  m_send(target->second.endpoint, datagram);
+  const auto target = body.read<uint32_t>();
+  for (auto& [id, member] : channel) {
+    if (!body.ok() || id.uid != target) continue;
+    member.requesters[answerUri].insert(sender);
+    m_send(member.endpoint, datagram);
+  }
 }
 
+// As clients count: audio that is sent again counts on its way up alone.
 void MediaRelay::forward(std::span<const uint8_t> datagram, uint16_t uri, Member& to) {
   if (uri == VosAudioPacket::kMessageUri) ++to.audio.serverSent;
-  if (uri == VosVideoPacket::kMessageUri) ++to.video.serverSent;
+  if (isVideo(uri)) ++to.video.serverSent;
   m_send(to.endpoint, datagram);
 }
 

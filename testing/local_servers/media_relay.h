@@ -4,8 +4,9 @@
 #include <map>
 #include <set>
 
-#include "local_servers/endpoint.h"
 #include "protocol/vos_messages.h"
+#include "testing/local_servers/endpoint.h"
+#include "testing/local_servers/stream_choice.h"
 
 namespace vocta::rtc::testing {
 
@@ -32,16 +33,27 @@ class MediaRelay {
     LinkPacketCounts video;
     // Who asked this member to send something again, by the uri of the answer.
     std::map<uint16_t, std::set<uint32_t>> requesters;
+    std::map<uint32_t, StreamChoice> streams;  // by the sender
   };
-  using Channel = std::map<uint32_t, Member>;
+  // A user who has come through two doors is two members.
+  struct MemberId {
+    uint32_t uid;
+    int door;  // its socket
+
+    auto operator<=>(const MemberId&) const = default;
+  };
+  using Channel = std::map<MemberId, Member>;
 
   void login(Unpacker& unpacker, const Endpoint& from);
   void answerPing(Unpacker& unpacker, Member& member);
   void answerLastmilePing(Unpacker& unpacker, const Endpoint& from);
-  void answerStreamChoice(Unpacker& unpacker, const Member& member);
+  void takeStreamChoice(Unpacker& unpacker, Member& member, Channel& channel);
+  void answerStreamChoice(Unpacker& unpacker, Member& member, Channel& channel);
+  void chooseStream(uint32_t requester, uint32_t sender, uint32_t streamType, Member& member,
+                    const Channel& channel);
   void answerRoleRequest(Unpacker& unpacker, const Member& member);
   void echo(std::span<const uint8_t> datagram, Member& member);
-  void relay(std::span<const uint8_t> datagram, uint16_t uri, uint32_t sender, Channel& channel);
+  void relay(std::span<const uint8_t> datagram, uint16_t uri, MemberId sender, Channel& channel);
   void relayRequest(std::span<const uint8_t> datagram, uint16_t answerUri, uint32_t sender, Channel& channel);
   void forward(std::span<const uint8_t> datagram, uint16_t uri, Member& to);
 

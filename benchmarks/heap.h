@@ -1,0 +1,16 @@
+// What the heap holds. Not the resident memory: there, what earlier benchmarks have freed would hide a leak.
+#pragma once
+
+#include <malloc.h>
+
+namespace heap {
+
+// Of all threads, the blocks that are large enough to be mapped by themselves included.
+inline double Bytes() {
+  const struct mallinfo2 heap = mallinfo2();
+  return static_cast<double>(heap.uordblks + heap.hblkhd);
+}
+inline double Kilobytes() { return Bytes() / 1024; }
+inline double Megabytes() { return Bytes() / 1e6; }
+
+}  // namespace heap

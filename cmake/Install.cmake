@@ -1,0 +1,46 @@
+# What `cmake --install` gives. An application in C++ uses the target rtcsdk::rtcsdk or the pkg-config module rtcsdk,
+# one in Objective-C rtcsdk::kit or rtcsdk-kit. The installed tree can be moved. testing/installed/check tries it all.
+
+file(STRINGS rtcsdk/src/common/version.h version REGEX "kSdkVersion =")
+string(REGEX MATCH "[0-9]+\\.[0-9.]+" version "${version}")
+
+set(platform_libraries lib/rtcsdk)  # apart, since their names are those of other software
+set(platform_headers include/rtcsdk/platform)
+
+install(TARGETS rtcsdk LIBRARY DESTINATION lib)
+set_target_properties(rtcsdk PROPERTIES INSTALL_RPATH $ORIGIN/rtcsdk)
+install(DIRECTORY rtcsdk/include/ DESTINATION include)
+# The media engine's other headers are between it and the SDK.
+foreach(header IN ITEMS i_audio_frame_observer i_string i_video_frame_observer i_video_render video_source)
+  install(FILES mediacore/include/mediacore/${header}.h DESTINATION include/mediacore)
+endforeach()
+
+# Each shared library of platform/ is named as its folder.
+get_property(frameworks DIRECTORY platform PROPERTY SUBDIRECTORIES)
+list(TRANSFORM frameworks REPLACE ".*/" "")
+list(REMOVE_ITEM frameworks host)
+install(TARGETS ${frameworks} LIBRARY DESTINATION ${platform_libraries})
+set_target_properties(${frameworks} PROPERTIES INSTALL_RPATH $ORIGIN)
+
+# The kit's headers and its views need these.
+foreach(framework IN ITEMS app_kit core_foundation core_graphics foundation opengl)
+  install(DIRECTORY platform/${framework}/include/ DESTINATION ${platform_headers})
+endforeach()
+
+get_target_property(foundation_libraries foundation INTERFACE_LINK_LIBRARIES)
+list(JOIN foundation_libraries " " foundation_libraries_text)
+list(JOIN objc_options " " objc_options_text)
+
+# Fills in the template cmake/package/`name`.in.
+function(install_description name folder)
+  configure_file(cmake/package/${name}.in package/${name} @ONLY)
+  install(FILES ${CMAKE_BINARY_DIR}/package/${name} DESTINATION ${folder})
+endfunction()
+
+install_description(rtcsdk-config.cmake lib/cmake/rtcsdk)
+install_description(rtcsdk.pc lib/pkgconfig)
+install_description(rtcsdk-kit.pc lib/pkgconfig)
+
+include(CMakePackageConfigHelpers)
+write_basic_package_version_file(package/rtcsdk-config-version.cmake VERSION ${version} COMPATIBILITY SameMinorVersion)
+install(FILES ${CMAKE_BINARY_DIR}/package/rtcsdk-config-version.cmake DESTINATION lib/cmake/rtcsdk)

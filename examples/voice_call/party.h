@@ -1,7 +1,0 @@
-#pragma once
-
-#include "options.h"
-
-// One of the two: joins the channel, talks, listens, leaves. Answers whether everything that the other said
-// was heard.
-bool talk(const Options& options);

@@ -1,0 +1,64 @@
+// What the program and its guests tell each other: each order is answered with a status. Both ends are the
+// same program, so the records travel as they are, over a socket that keeps them apart.
+#pragma once
+
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <array>
+#include <optional>
+
+#include "testing/instruments/voice_judge.h"
+#include "testing/soak/plan.h"
+
+namespace soak {
+
+struct Order {
+  enum Kind { kReport, kBegin, kEnd, kEndEcho, kRelease };
+
+  Kind kind = kReport;
+  Trouble trouble = kTroubleCount;  // that begins or ends
+};
+
+// Since the guest's process began.
+struct Counts {
+  int faults = 0;  // the guest has printed them
+  int largePictures = 0;
+  int smallPictures = 0;
+  int messages = 0;
+  int reportedGaps = 0;
+  int explainedErrors = 0;
+
+  void operator+=(const Counts& other) {
+    for (int Counts::*count : {&Counts::faults, &Counts::largePictures, &Counts::smallPictures,
+                               &Counts::messages, &Counts::reportedGaps, &Counts::explainedErrors}) {
+      this->*count += other.*count;
+    }
+  }
+};
+
+struct Status {
+  using TimeOfEachUser = std::array<CallClock::time_point, kMaxPeople + 1>;
+
+  TimeOfEachUser lastPictureTaken = {};    // of those that were seen
+  TimeOfEachUser lastMessageWritten = {};  // of those that were read
+  double heardDb = 0;                      // in the last second
+  double residentMb = 0;
+  Counts counts;
+};
+
+template <class Record>
+void sendRecord(int socket, const Record& record) {
+  send(socket, &record, sizeof record, MSG_NOSIGNAL);
+}
+
+// Nothing when none comes in time, or the other end is gone.
+template <class Record>
+std::optional<Record> receiveRecord(int socket, milliseconds patience) {
+  pollfd polled = {socket, POLLIN, 0};
+  Record record;
+  if (poll(&polled, 1, static_cast<int>(patience.count())) <= 0) return std::nullopt;
+  return recv(socket, &record, sizeof record, 0) == sizeof record ? std::optional(record) : std::nullopt;
+}
+
+}  // namespace soak
