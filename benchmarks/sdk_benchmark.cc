@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "benchmarks/comparison.h"
-#include "common/api_command_queue.h"
+#include "common/queues/api_command_queue.h"
 #include "context/join_channel_command.h"
 #include "protocol/vos_messages.h"
 

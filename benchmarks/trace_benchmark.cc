@@ -7,7 +7,7 @@
 #include <cstdio>
 
 #include "benchmarks/comparison.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace {
 

@@ -14,6 +14,9 @@ set(RTC_SANITIZE "" CACHE STRING "Sanitizers for all code: address,undefined or 
 
 add_compile_options(-Wall -Wextra -Wno-unused-parameter -Werror)
 
+# As on macOS. A root may then be taken of several values at once.
+add_compile_options(-fno-math-errno)
+
 if(RTC_SANITIZE)
   add_compile_options(-fsanitize=${RTC_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${RTC_SANITIZE})

@@ -3,10 +3,12 @@
 #   USES         modules and libraries that its headers or sources include
 #   TESTS        test files; they become one program, `name`_test
 #   TEST_USES    what only its tests and fuzzers need
+#   TEST_SECONDS after which a test counts as hung, where 240 are too few on a busy machine
 #   SHARED       a shared library, for what a process may have only once
 #   THREADED     the tests run several threads: they also run under the thread sanitizer
 #   FUZZ         fuzzers, one program for each file, named as the file: see testing/fuzzing/fuzzer.h
 #   FUZZ_INPUTS  how many inputs each gets in the tests, where 5000 are too slow or too few
+#   FUZZED       another module's fuzzer follows this code too
 # )
 # Tests and fuzzers run on the simulated host (platform/simulated_host.h). They all may use testing/sounds, and find
 # stored files through testing/source_tree.
@@ -20,22 +22,47 @@ add_custom_target(fuzzers)
 # Test files are compiled for speed of compiling: the time goes into them, and is spent in the libraries.
 set(TEST_COMPILE_OPTIONS $<$<CONFIG:Debug>:-O0>)
 
-# The test framework's headers, compiled once. Straight from the installed header: CMake's own way goes through
-# a file of the build folder, whose path would keep other clones from the cache.
+# Installed headers, compiled once. Straight from the header itself: CMake's own way goes through a file of the
+# build folder, whose path would keep other clones from the cache. Files that use it are compiled with the same options.
+function(precompile name header)
+  add_library(${name} OBJECT EXCLUDE_FROM_ALL ${header})
+  set_source_files_properties(${header} PROPERTIES LANGUAGE CXX)
+  target_compile_options(${name} PRIVATE ${ARGN} -xc++-header -fpch-instantiate-templates
+                         "SHELL:-Xclang -fno-pch-timestamp")
+  set_target_properties(${name} PROPERTIES RESULT ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir${header}.o)
+endfunction()
+
+function(use_precompiled name target)
+  get_target_property(result ${name} RESULT)
+  target_compile_options(${target} PRIVATE "$<$<COMPILE_LANGUAGE:CXX>:SHELL:-include-pch ${result}>")
+  set_source_files_properties(${ARGN} PROPERTIES OBJECT_DEPENDS ${result})
+  add_dependencies(${target} ${name})
+endfunction()
+
 find_file(GMOCK_HEADER gmock/gmock.h REQUIRED)
-add_library(test_framework_header OBJECT EXCLUDE_FROM_ALL ${GMOCK_HEADER})
-set_source_files_properties(${GMOCK_HEADER} PROPERTIES LANGUAGE CXX)
+precompile(test_framework_header ${GMOCK_HEADER} ${TEST_COMPILE_OPTIONS} -fPIE -pthread)
 target_link_libraries(test_framework_header PRIVATE GTest::gmock)
-target_compile_options(test_framework_header PRIVATE ${TEST_COMPILE_OPTIONS} -fPIE -xc++-header
-                       -fpch-instantiate-templates "SHELL:-Xclang -fno-pch-timestamp" -pthread)
-set(TEST_FRAMEWORK_PCH ${CMAKE_BINARY_DIR}/CMakeFiles/test_framework_header.dir${GMOCK_HEADER}.o)
+
+# Only for the sanitizers' builds: the others still notice an #include that is missing.
+find_file(STANDARD_HEADER bits/stdc++.h PATHS ${CMAKE_CXX_IMPLICIT_INCLUDE_DIRECTORIES})
+if(RTC_SANITIZE AND STANDARD_HEADER)
+  file(REAL_PATH ${STANDARD_HEADER} header)
+  precompile(standard_header ${header} -w)
+  precompile(standard_header_for_fuzzing ${header} -w -fsanitize=fuzzer-no-link)
+endif()
 
 set(TEST_SUPPORT on_simulated_host sounds source_tree)
 
 function(module name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "SHARED;THREADED" "FUZZ_INPUTS" "SOURCES;USES;TESTS;TEST_USES;FUZZ")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "SHARED;THREADED;FUZZED" "FUZZ_INPUTS;TEST_SECONDS"
+                        "SOURCES;USES;TESTS;TEST_USES;FUZZ")
   if(arg_UNPARSED_ARGUMENTS)
     message(FATAL_ERROR "module(${name}): unknown arguments ${arg_UNPARSED_ARGUMENTS}")
+  endif()
+
+  set(is_fuzzed FALSE)
+  if((arg_FUZZ OR arg_FUZZED) AND RTC_SANITIZE MATCHES "address")
+    set(is_fuzzed TRUE)
   endif()
 
   if(arg_SOURCES)
@@ -46,6 +73,11 @@ function(module name)
     add_library(${name} ${kind} ${arg_SOURCES})
     target_link_libraries(${name} PUBLIC ${arg_USES})
     target_include_directories(${name} PUBLIC ${MODULE_INCLUDE_DIRS})
+    if(TARGET standard_header AND is_fuzzed)
+      use_precompiled(standard_header_for_fuzzing ${name} ${arg_SOURCES})
+    elseif(TARGET standard_header)
+      use_precompiled(standard_header ${name} ${arg_SOURCES})
+    endif()
   else()
     add_library(${name} INTERFACE)
     target_link_libraries(${name} INTERFACE ${arg_USES})
@@ -55,25 +87,26 @@ function(module name)
   if(arg_TESTS)
     module_tests()
   endif()
-  if(arg_FUZZ AND RTC_SANITIZE MATCHES "address")
+  if(is_fuzzed)
     module_fuzzers()
   endif()
 endfunction()
 
 function(module_tests)
+  if(NOT arg_TEST_SECONDS)
+    set(arg_TEST_SECONDS 240)
+  endif()
   add_executable(${name}_test ${arg_TESTS})
   target_link_libraries(${name}_test PRIVATE ${name} ${arg_TEST_USES} ${TEST_SUPPORT} GTest::gmock GTest::gtest_main)
-  target_compile_options(${name}_test PRIVATE ${TEST_COMPILE_OPTIONS}
-                         "$<$<COMPILE_LANGUAGE:CXX>:SHELL:-pthread -include-pch ${TEST_FRAMEWORK_PCH}>")
-  set_source_files_properties(${arg_TESTS} PROPERTIES OBJECT_DEPENDS ${TEST_FRAMEWORK_PCH})
-  add_dependencies(${name}_test test_framework_header)
+  target_compile_options(${name}_test PRIVATE ${TEST_COMPILE_OPTIONS} $<$<COMPILE_LANGUAGE:CXX>:-pthread>)
+  use_precompiled(test_framework_header ${name}_test ${arg_TESTS})
   set(labels "")
   if(arg_THREADED)
     set(labels LABELS threaded)
     add_dependencies(threaded_tests ${name}_test)
   endif()
   gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-                       PROPERTIES TIMEOUT 240 ${labels})
+                       PROPERTIES TIMEOUT ${arg_TEST_SECONDS} ${labels})
 endfunction()
 
 function(module_fuzzers)

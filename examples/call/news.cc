@@ -22,9 +22,11 @@ void News::onGrades(uint32_t uid, int up, int down) {
 void News::onLogLine(std::string_view line) {
   const auto has = [line](std::string_view text) { return line.find(text) != line.npos; };
   if (has("[tactics] choose ") && has(" codec:")) {
-    m_person.say("changes tactics at %s %% loss: %s, frames in a packet / repeated %s",
-                 wordAfter("lostrate:", line).c_str(), wordAfter(" codec:", line).c_str(),
-                 wordAfter("interleave:", line).c_str());
+    // Above 100 when a link hasn't been measured yet.
+    const std::string loss = wordAfter("lostrate:", line);
+    const std::string amount = std::stoul(loss) > 100 ? "an unknown" : loss + " %";
+    m_person.say("changes tactics at %s loss: %s, frames in a packet / repeated %s", amount.c_str(),
+                 wordAfter(" codec:", line).c_str(), wordAfter("interleave:", line).c_str());
   } else if (has("[p2p] switch to the direct path")) {
     m_tookDirectPath = m_isDirect = true;
     m_person.say("takes the direct path");

@@ -146,6 +146,14 @@ void useDirectory(IRtcEngine& engine, const std::string& directory) {
   parameters->setInt("rtc.vocs_port", std::stoi(directory.substr(colon + 1)));
 }
 
+// While both talk at once, the echo canceller takes some of the own voice too. At 2 kbit/s there is none to
+// spare, so it runs only where there is an echo. The three are set together: what isn't named would be off.
+void spareThinVoice(ParameterAccessor& parameters) {
+  parameters.setBool("che.audio.enable.aec", false);
+  parameters.setBool("che.audio.enable.ns", true);
+  parameters.setBool("che.audio.enable.agc", true);
+}
+
 void setUp(IRtcEngine& engine, const Options& options, Person& person) {
   const AutoPtr<ParameterAccessor> parameters = getParameterAccessor(engine);
   useDirectory(engine, options.directory);
@@ -156,6 +164,7 @@ void setUp(IRtcEngine& engine, const Options& options, Person& person) {
   }
   if (options.hasVideo()) useVideo(engine, options, person);
   if (!options.codec.empty()) parameters->setString("che.audio.specify.codec", options.codec.c_str());
+  if (options.codec == "HELP" && !options.echoLossDb) spareThinVoice(*parameters);
   if (!options.key.empty()) engine.setEncryptionSecret(options.key.c_str());
   for (const std::string& json : options.settings) parameters->setParameters(json.c_str());
 }

@@ -24,7 +24,6 @@ static NSString* const kAnswer = @"Hello! I hear and see you.";
   [_kit setParameters:[NSString stringWithFormat:@"{\"rtc.vocs_list\": [\"%@\"], \"rtc.vocs_port\": %@}",
                                                  directory.host, directory.port]];
   [_kit enableAudioVolumeIndication:200 smooth:3];
-  [_kit setVideoProfile:10 swapWidthAndHeight:NO];  // 320 x 180, as the views
   [_kit enableVideo];
   [_kit setupLocalVideo:[self canvasFor:0]];
   [_kit joinChannelByKey:nil

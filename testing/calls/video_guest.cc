@@ -35,5 +35,5 @@ int main(int argc, char** argv) {
     }
   }
   guest.party()->leaveChannel();
-  return guest.party().events.waitFor("left") ? 0 : 1;
+  return guest.party().events.waitFor("left", kVideoPatience) ? 0 : 1;
 }

@@ -16,6 +16,10 @@
 
 namespace vocta::rtc::testing {
 
+// For every wait. Three engines with video under a sanitizer crawl on a busy machine, and a receiver stays
+// with the small stream for 42 s after bad reception.
+inline constexpr auto kVideoPatience = 240s;
+
 class VideoParty {
  public:
   // Hears of each picture with a readable number; user 0 is the preview.

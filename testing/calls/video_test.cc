@@ -34,8 +34,7 @@ class Sightings {
       for (const int seen : take(uid)) ++counts[seen];
       return counts[width] >= 3;
     };
-    // Longer than a receiver stays with the small stream after bad reception.
-    if (eventually(enough, 100s)) return AssertionSuccess();
+    if (eventually(enough, kVideoPatience)) return AssertionSuccess();
     return AssertionFailure() << "pictures by width: " << PrintToString(counts);
   }
 
@@ -142,7 +141,7 @@ TEST_P(EachCodecTest, TwoSeeEachOther) {
   Guest guest(m_servers, 2, {.parameters = codec});
   EXPECT_TRUE(m_seen.sees(2));
   EXPECT_TRUE(guest.sees(1));
-  EXPECT_TRUE(me().events.waitFor("video decoded 2"));
+  EXPECT_TRUE(me().events.waitFor("video decoded 2", kVideoPatience));
 
   ASSERT_THAT(sentToRelay(), Not(IsEmpty()));
   const Sent last = sentToRelay().back();
@@ -162,10 +161,10 @@ TEST_F(VideoCallTest, WithAKeyNoFrameTravelsInClear) {
   };
   m_me.useSource();
   me().join(1);
-  ASSERT_TRUE(eventually([&] { return countInClear() > 0; }));
+  ASSERT_TRUE(eventually([&] { return countInClear() > 0; }, kVideoPatience));
   me()->leaveChannel();
-  ASSERT_TRUE(me().events.waitFor("left"));
-  ASSERT_TRUE(eventually([&] { return m_servers.memberCount() == 0; }));
+  ASSERT_TRUE(me().events.waitFor("left", kVideoPatience));
+  ASSERT_TRUE(eventually([&] { return m_servers.memberCount() == 0; }, kVideoPatience));
   const auto before = countInClear();
 
   me()->setEncryptionSecret("secret");

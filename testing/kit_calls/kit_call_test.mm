@@ -260,7 +260,15 @@ TEST_F(KitCallTest, TheEngineKnowsEveryParameterThatTheKitWrites) {
   reports([kit startScreenCapture:0], "che.video.start_screen_capture");
   reports([kit setScreenCaptureId:0], "che.video.set_screen_capture_window");
   reports([kit stopScreenCapture], "che.video.stop_screen_capture");
+  reports([kit startPlayingStream:@"http://127.0.0.1:1/live.flv"], "rtc.api.video.start_play_stream");
   reports([kit stopPlayingStream], "rtc.api.video.stop_play_stream");
+  reports([kit startRecordingService:@"key"], "rtc.api.start_recording_service");
+  reports([kit stopRecordingService:@"key"], "rtc.api.stop_recording_service");
+  reports([kit refreshRecordingServiceStatus], "rtc.api.query_recording_service_status");
+  reports([kit startRecordingDeviceTest:200], "che.audio.test.start_recording_device");
+  reports([kit stopRecordingDeviceTest], "che.audio.test.stop_recording_device");
+  reports([kit startPlaybackDeviceTest:toneFile("tone.wav")], "che.audio.test.start_playback_device");
+  reports([kit stopPlaybackDeviceTest], "che.audio.test.stop_playback_device");
   reports([kit playRecap], "che.audio.recap.start_play");
   reports([kit enableAudioQualityIndication:YES], "rtc.audio_quality_indication");
   reports([kit enableTransportQualityIndication:YES], "rtc.transport_quality_indication");
@@ -330,6 +338,13 @@ TEST_F(KitCallTest, CamerasAreKnownOnceVideoIsEnabled) {
   EXPECT_STREQ([kit getDeviceId:3].UTF8String, "back");
   EXPECT_TRUE(platform::runMainLoopUntil([&] { return m_view.read().count > 0; }));
   EXPECT_EQ([kit stopCaptureDeviceTest], 0);
+
+  void* found = nullptr;
+  ASSERT_EQ(static_cast<IRtcEngine*>([kit getNativeHandle])->queryInterface(kVideoDeviceManager, &found), 0);
+  const AutoPtr<VideoDeviceManager> manager(static_cast<VideoDeviceManager*>(found));
+  char chosen[kDeviceTextSize] = "";
+  manager->getDevice(chosen);
+  EXPECT_STREQ(chosen, "back");
 }
 
 // The kit's listener waits for the engine, which removes listeners of its own as the call ends.

@@ -5,7 +5,7 @@
 #include <optional>
 #include <span>
 
-#include "common/packet.h"
+#include "common/formats/packet.h"
 #include "common/socket_address.h"
 
 namespace vocta::rtc::testing {

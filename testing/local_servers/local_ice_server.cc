@@ -1,23 +1,9 @@
 #include "testing/local_servers/local_ice_server.h"
 
-#include <unistd.h>
-
 #include <algorithm>
-#include <atomic>
-#include <system_error>
 
 namespace vocta::rtc::testing {
 namespace {
-
-constexpr uint16_t kFirstPort = 3000, kLastPort = 3003;
-
-// Another one each time, and others in each process.
-std::string nextAddress() {
-  static std::atomic<unsigned> count = 0;
-  const auto process = static_cast<unsigned>(getpid());
-  return "127." + std::to_string(100 + process / 256 % 100) + "." + std::to_string(process % 256) + "." +
-         std::to_string(1 + count++ % 250);
-}
 
 void send(const Endpoint& to, const Packet& message) { sendMessage(ServerThread::send, to, message); }
 
@@ -29,17 +15,8 @@ AddressEntry LocalIceServer::Member::publicAddress() const {
 
 LocalIceServer::LocalIceServer(Nat nat) : m_nat(nat) {
   const auto held = m_thread.lock();
-  for (int triesLeft = 20;; --triesLeft) {
-    m_address = nextAddress();
-    try {
-      for (uint16_t port = kFirstPort; port <= kLastPort; ++port)
-        m_thread.open(SocketAddress::fromText(m_address, port),
-                      std::bind_front(&LocalIceServer::receive, this));
-      return;
-    } catch (const std::system_error&) {
-      if (!triesLeft) throw;
-    }
-  }
+  m_address =
+      m_thread.openAtOwnAddress({3000, 3001, 3002, 3003}, std::bind_front(&LocalIceServer::receive, this));
 }
 
 std::string LocalIceServer::clientParameters() const {

@@ -5,7 +5,7 @@
 namespace vocta::rtc::testing {
 namespace {
 
-SocketAddress loopback(uint16_t port) { return SocketAddress::fromText("127.0.0.1", port); }
+constexpr const char* kLoopback = "127.0.0.1";
 
 }  // namespace
 
@@ -13,15 +13,18 @@ LocalServers::LocalServers(Ports ports)
     : m_relay(
           [this](const Endpoint& to, std::span<const uint8_t> datagram) { sendFromRelay(to, datagram); }) {
   const auto held = m_thread.lock();
+  const ServerThread::Receive toRelay = std::bind_front(&LocalServers::sendToRelay, this);
+  const std::string ip = ports.lastmile ? m_thread.openAtOwnAddress({ports.lastmile}, toRelay) : kLoopback;
   std::vector<SocketAddress> listed;
-  for (int door = 0; door < ports.doors; ++door)
-    listed.push_back(m_doors.emplace_back(openDoor(door ? 0 : ports.relay)).address);
-  if (ports.lastmile) openDoor(ports.lastmile);
+  for (int door = 0; door < ports.doors; ++door) {
+    m_doors.push_back(m_thread.open(SocketAddress::fromText(ip, door ? 0 : ports.relay), toRelay));
+    listed.push_back(m_doors.back().address);
+  }
 
   m_directory.emplace(listed, [this](const Endpoint& to, std::span<const uint8_t> datagram) {
     m_thread.carry(m_lines[{Way::kFromDirectory, 0}], to, datagram);
   });
-  m_directoryPort = openDirectory(loopback(ports.directory)).address.port();
+  m_directoryPort = openDirectory(SocketAddress::fromText(kLoopback, ports.directory)).address.port();
 }
 
 void LocalServers::openDirectoryAt(const SocketAddress& address) {
@@ -74,12 +77,6 @@ Endpoint LocalServers::openDirectory(const SocketAddress& address) {
   return m_thread.open(address, [this](std::span<const uint8_t> datagram, const Endpoint& from) {
     count(datagram);
     m_directory->receive(datagram, from);
-  });
-}
-
-Endpoint LocalServers::openDoor(uint16_t port) {
-  return m_thread.open(loopback(port), [this](std::span<const uint8_t> datagram, const Endpoint& from) {
-    sendToRelay(datagram, from);
   });
 }
 

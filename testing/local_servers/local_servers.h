@@ -24,8 +24,10 @@ class LocalServers {
   struct Ports {
     uint16_t directory = 0;  // 0 takes any free port
     uint16_t relay = 0;
-    uint16_t lastmile = 0;  // one more way in, for tests that can't choose its port; 0 for none
-    int doors = 1;          // that the directory lists; all but the first at any free port
+    // One more way in, for tests that can't choose its port; 0 for none. With it the relay isn't at 127.0.0.1
+    // but at an address of its own.
+    uint16_t lastmile = 0;
+    int doors = 1;  // that the directory lists; all but the first at any free port
   };
   using Watcher = std::function<void(std::span<const uint8_t> datagram, int door)>;
 
@@ -57,7 +59,6 @@ class LocalServers {
 
  private:
   Endpoint openDirectory(const SocketAddress& address);
-  Endpoint openDoor(uint16_t port);
   // The last-mile port shares the conditions of the first door.
   int doorOf(const Endpoint& client) const;
   void count(std::span<const uint8_t> datagram);

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <system_error>
 
-#include "common/split_string.h"
+#include "common/formats/split_string.h"
 #include "testing/local_servers/local_servers.h"
 
 namespace {

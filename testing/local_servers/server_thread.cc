@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <optional>
 #include <system_error>
@@ -19,6 +20,15 @@ using Clock = ServerThread::Clock;
 
 [[noreturn]] void fail(const char* what, int error) {
   throw std::system_error(error, std::generic_category(), what);
+}
+
+// Another one each time, and others in each process. The lowest of each block are left to tests that bind by
+// hand.
+std::string nextAddress() {
+  static std::atomic<unsigned> count = 0;
+  const auto process = static_cast<unsigned>(getpid());
+  return "127." + std::to_string(100 + process / 256 % 100) + "." + std::to_string(process % 256) + "." +
+         std::to_string(10 + count++ % 240);
 }
 
 // When the client's line has carried the datagram; nothing when too many wait for it.
@@ -66,6 +76,18 @@ Endpoint ServerThread::open(const SocketAddress& address, Receive receive) {
   m_sockets.push_back({bound.socket, std::move(receive)});
   wake();
   return bound;
+}
+
+std::string ServerThread::openAtOwnAddress(std::initializer_list<uint16_t> ports, const Receive& receive) {
+  for (int triesLeft = 20;; --triesLeft) {
+    const std::string address = nextAddress();
+    try {
+      for (uint16_t port : ports) open(SocketAddress::fromText(address, port), receive);
+      return address;
+    } catch (const std::system_error&) {
+      if (!triesLeft) throw;
+    }
+  }
 }
 
 void ServerThread::send(const Endpoint& to, std::span<const uint8_t> datagram) {

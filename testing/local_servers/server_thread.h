@@ -3,10 +3,12 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <initializer_list>
 #include <list>
 #include <map>
 #include <mutex>
 #include <random>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -46,6 +48,9 @@ class ServerThread {
   // Answers the socket and where it is; port 0 takes any. Throws std::system_error when the address can't be
   // had.
   Endpoint open(const SocketAddress& address, Receive receive);
+  // For ports that clients fix: opens them at an address in 127.0.0.0/8 at which no other server has them,
+  // and answers that. Throws as `open` does.
+  std::string openAtOwnAddress(std::initializer_list<uint16_t> ports, const Receive& receive);
   // At once.
   static void send(const Endpoint& to, std::span<const uint8_t> datagram);
   // Hands the datagram to `deliver` when, and as often as, the line brings it.

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 #include <map>
+#include <numeric>
 #include <sstream>
 
 #include "platform/main_loop.h"
@@ -36,6 +37,12 @@ const std::map<int, Trouble> kExplanations = {
 
 std::string setting(const std::string& key, bool value) {
   return "{\"" + key + "\": " + (value ? "true" : "false") + "}";
+}
+
+// A screen shows the film in its other colours: more red than blue.
+bool isOfScreen(const pictures::Picture& picture) {
+  return std::reduce(picture.plane(2), picture.plane(3), 0) >
+         std::reduce(picture.plane(1), picture.plane(2), 0);
 }
 
 int64_t ticksNow() { return CallClock::now().time_since_epoch().count(); }
@@ -96,6 +103,7 @@ class Guest {
 
   std::mutex m_statusLock;  // pictures come on the engine's threads
   Status m_status;
+  std::map<uint32_t, int64_t> m_lastSeen;  // of each user's film
   Voice m_voice{
       readWavFile(InSourceTree(m_options.uid % 2 ? "testing/sounds/first.wav" : "testing/sounds/second.wav")),
       32000};
@@ -242,10 +250,14 @@ void Guest::showAll() {
 }
 
 void Guest::shareScreen(bool shares) {
-  if (shares) m_screen.emplace(m_film, ontoSimulatedDisplay(m_film.format()));
+  const Film::Format format = {.width = 640, .height = 360, .frameRate = m_film.format().frameRate};
+  if (shares) m_screen.emplace(Film(format, "", /*otherColours=*/true), ontoSimulatedDisplay(format));
   party().set(shares ? R"({"che.video.start_screen_capture": 0})"
                      : R"({"che.video.stop_screen_capture": true})");
-  if (!shares) m_screen.reset();
+  if (shares) return;
+  m_screen.reset();
+  // The camera comes back by itself only if it ran when the share began.
+  if (!has(kVideoOff)) party()->enableVideo();
 }
 
 // The engine doesn't take up a device that comes back: that is for the application to do.
@@ -274,8 +286,14 @@ void Guest::see(uint32_t uid, const pictures::Picture& picture) {
   const int64_t index = m_film.indexOf(*ReadNumber(picture), CallClock::now());
   std::lock_guard lock(m_statusLock);
   // A new view shows the user's last picture over and over.
-  if (std::exchange(m_status.lastPictureTaken.at(uid), m_film.timeOf(index)) == m_film.timeOf(index)) return;
-  ++(picture.width > kWidestSmallStream ? m_status.counts.largePictures : m_status.counts.smallPictures);
+  if (std::exchange(m_lastSeen[uid], index) == index) return;
+  Counts& counts = m_status.counts;
+  if (isOfScreen(picture)) {
+    ++counts.screenPictures;
+    return;
+  }
+  m_status.lastPictureTaken.at(uid) = m_film.timeOf(index);
+  ++(picture.width > kWidestSmallStream ? counts.largePictures : counts.smallPictures);
 }
 
 void Guest::onEvent(const std::string& event) {
@@ -283,15 +301,15 @@ void Guest::onEvent(const std::string& event) {
   std::string kind;
   words >> kind;
   if (kind == "message") return readMessage(words);
-  int number = 0, missed = 0;
-  words >> number >> missed;
+  int number = 0, detail = 0;
+  words >> number >> detail;
   if (kind == "joined" && !has(kAway)) m_stay = ticksNow();
   if (kind == "left") m_readings.clear();
   if (kind == "ended") m_readings[number] = {};
-  if (kind == "offline") m_readings.erase(number);
+  if (kind == "offline" && detail != kUserDropped) m_readings.erase(number);
   if (kind == "broken") {
     m_readings[number].isBroken = true;
-    m_readings[number].missed += missed;
+    m_readings[number].missed += detail;
   }
   if (kind == "error") onError(number);
   if (kind == "online") {

@@ -25,13 +25,15 @@ struct Counts {
   int faults = 0;  // the guest has printed them
   int largePictures = 0;
   int smallPictures = 0;
+  int screenPictures = 0;
   int messages = 0;
   int reportedGaps = 0;
   int explainedErrors = 0;
 
   void operator+=(const Counts& other) {
-    for (int Counts::*count : {&Counts::faults, &Counts::largePictures, &Counts::smallPictures,
-                               &Counts::messages, &Counts::reportedGaps, &Counts::explainedErrors}) {
+    for (int Counts::*count :
+         {&Counts::faults, &Counts::largePictures, &Counts::smallPictures, &Counts::screenPictures,
+          &Counts::messages, &Counts::reportedGaps, &Counts::explainedErrors}) {
       this->*count += other.*count;
     }
   }
@@ -40,7 +42,7 @@ struct Counts {
 struct Status {
   using TimeOfEachUser = std::array<CallClock::time_point, kMaxPeople + 1>;
 
-  TimeOfEachUser lastPictureTaken = {};    // of those that were seen
+  TimeOfEachUser lastPictureTaken = {};    // of those from a camera that were seen
   TimeOfEachUser lastMessageWritten = {};  // of those that were read
   double heardDb = 0;                      // in the last second
   double residentMb = 0;

@@ -16,7 +16,8 @@ struct Kind {
   std::string_view name;
   Range amount = {};
   Range durationMs = {500, 9000};
-  // The engines notice these only by a silence of some seconds, so they end well before the plan does.
+  // The engines notice these only after some seconds, so they end well before the plan does: a link is lost
+  // after 4 s of silence, and frames that are numbered anew may be taken for old ones for 5 s.
   bool isNoticedLate = false;
 };
 
@@ -28,7 +29,7 @@ constexpr Kind kKinds[kTroubleCount] = {
     {.name = "video muted"},
     {.name = "video off"},
     {.name = "other views"},
-    {.name = "screen shared"},
+    {.name = "screen shared", .isNoticedLate = true},
     {.name = "camera unplugged"},
     {.name = "headset unplugged"},
     {.name = "other role"},
@@ -85,7 +86,9 @@ std::vector<Step> makePlan(const Setting& setting, milliseconds length, uint32_t
   for (milliseconds time = interval; time < length; time += interval) {
     const Trouble trouble = dealer.nextTrouble();
     const Kind& kind = kKinds[trouble];
-    const uint32_t uid = dealer.victimOf(trouble);
+    uint32_t uid = dealer.victimOf(trouble);
+    // It would be lost on somebody who is dead. The first user never is.
+    while (trouble > kKilled && time < lastsUntil[{kKilled, uid}]) uid = dealer.victimOf(trouble);
     const milliseconds duration(dealer.draw(kind.durationMs));
     const milliseconds end =
         std::min(time + duration, kind.isNoticedLate ? length - std::min(kTimeToNotice, length / 4) : length);

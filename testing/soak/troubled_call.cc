@@ -40,6 +40,7 @@ bool TroubledCall::run() {
     goThroughTroubles();
     checkRecovery();
     checkVoices();
+    awaitPictures("no longer sees");
     checkWays();
     checkMemory();
     for (auto& [uid, guest] : m_guests) guest.dismiss();
@@ -48,8 +49,10 @@ bool TroubledCall::run() {
   }
   const Counts all = counts();
   std::printf(
-      "  %d large and %d small pictures, %d messages, %d reported gaps, %d explained errors, %d faults\n",
-      all.largePictures, all.smallPictures, all.messages, all.reportedGaps, all.explainedErrors, all.faults);
+      "  %d large and %d small pictures, %d of screens, %d messages, %d reported gaps, %d explained errors, "
+      "%d faults\n",
+      all.largePictures, all.smallPictures, all.screenPictures, all.messages, all.reportedGaps,
+      all.explainedErrors, all.faults);
   return all.faults == 0;
 }
 
@@ -168,11 +171,16 @@ milliseconds TroubledCall::await(const std::string& what, milliseconds limit, co
   return since(begin);
 }
 
+// Taken from now on.
+milliseconds TroubledCall::awaitPictures(const std::string& what) {
+  const CallClock::time_point now = CallClock::now();
+  return await(what, kTimeToRecover,
+               [&](const Status& status, uint32_t sender) { return status.lastPictureTaken[sender] > now; });
+}
+
 void TroubledCall::checkRecovery() {
   const CallClock::time_point calm = CallClock::now();
-  await("doesn't see", kTimeToRecover,
-        [&](const Status& status, uint32_t sender) { return status.lastPictureTaken[sender] > calm; });
-  const milliseconds untilSeen = since(calm);
+  const milliseconds untilSeen = awaitPictures("doesn't see");
   await("doesn't read", kTimeToRead,
         [&](const Status& status, uint32_t sender) { return status.lastMessageWritten[sender] > calm; });
   std::printf("  pictures were back after %.1f s, messages after %.1f s\n", inSeconds(untilSeen),

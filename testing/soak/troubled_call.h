@@ -46,6 +46,7 @@ class TroubledCall {
   void checkVoices();
   void checkWays();
   void checkMemory();
+  milliseconds awaitPictures(const std::string& what);
   milliseconds await(const std::string& what, milliseconds limit, const Condition& condition);
 
   const Options& m_options;

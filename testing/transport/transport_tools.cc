@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "modules/rtp_rtcp/byte_order.h"
-#include "rtcsdk/src/common/test_hex.h"
+#include "rtcsdk/src/common/formats/test_hex.h"
 
 namespace VoctaRTC::test {
 

@@ -9,7 +9,7 @@
 #include "common_video/video_mode.h"
 #include "mediacore/engine_events.h"
 #include "modules/audio_processing/audio_processing.h"
-#include "system_wrappers/test_trace.h"
+#include "system_wrappers/logging/test_trace.h"
 #include "system_wrappers/tick_time.h"
 
 namespace vocta::media {

@@ -12,7 +12,7 @@
 #include "chat_engine/test_chat_engine.h"
 #include "mediacore/entries.h"
 #include "platform/simulated_audio.h"
-#include "system_wrappers/test_trace.h"
+#include "system_wrappers/logging/test_trace.h"
 
 namespace vocta::media {
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace vocta::media {
 

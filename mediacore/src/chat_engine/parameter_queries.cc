@@ -10,7 +10,7 @@
 #include "chat_engine/log.h"
 #include "chat_engine/parameter_results.h"
 #include "chat_engine/profile/json_wrapper.h"
-#include "system_wrappers/jtag.h"
+#include "system_wrappers/logging/jtag.h"
 
 namespace vocta::media {
 

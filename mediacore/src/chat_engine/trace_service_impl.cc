@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "system_wrappers/system_log.h"
+#include "system_wrappers/logging/system_log.h"
 
 namespace vocta::media {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "mediacore/i_trace_service.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace vocta::media {
 

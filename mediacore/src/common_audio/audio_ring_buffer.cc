@@ -1,6 +1,6 @@
 #include "common_audio/audio_ring_buffer.h"
 
-#include "system_wrappers/checks.h"
+#include "system_wrappers/logging/checks.h"
 
 namespace VoctaRTC {
 

@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-#include "system_wrappers/checks.h"
+#include "system_wrappers/logging/checks.h"
 
 namespace VoctaRTC {
 

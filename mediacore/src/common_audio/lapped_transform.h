@@ -6,7 +6,7 @@
 
 #include "common_audio/blocker.h"
 #include "common_audio/real_fourier.h"
-#include "system_wrappers/aligned_array.h"
+#include "system_wrappers/containers/aligned_array.h"
 
 namespace VoctaRTC {
 

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <memory>
 
-#include "system_wrappers/aligned_malloc.h"
+#include "system_wrappers/containers/aligned_malloc.h"
 
 namespace VoctaRTC {
 

@@ -1,6 +1,6 @@
 #include "common_audio/real_fourier_ooura.h"
 
-#include "system_wrappers/checks.h"
+#include "system_wrappers/logging/checks.h"
 
 namespace VoctaRTC {
 namespace {

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "system_wrappers/checks.h"
+#include "system_wrappers/logging/checks.h"
 
 namespace VoctaRTC {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "system_wrappers/aligned_malloc.h"
+#include "system_wrappers/containers/aligned_malloc.h"
 
 namespace VoctaRTC {
 

@@ -1,6 +1,6 @@
 #include "common_video/texture_video_frame.h"
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -3,7 +3,7 @@
 #include <cpuid.h>
 #include <sched.h>
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -6,7 +6,7 @@
 #include <shared_mutex>
 #include <string>
 
-#include "system_wrappers/rw_lock_wrapper.h"
+#include "system_wrappers/threads/rw_lock_wrapper.h"
 
 namespace VoctaRTC {
 namespace {

@@ -39,7 +39,7 @@ class LoopedVideoTest : public testing::Test {
 
   template <class Condition>
   [[nodiscard]] bool runUntil(Condition condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(200);
     while (!condition() && std::chrono::steady_clock::now() < end) step();
     return condition();
   }

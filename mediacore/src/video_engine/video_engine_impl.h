@@ -4,7 +4,7 @@
 #include <mutex>
 #include <string>
 
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 #include "video_engine/capture/local_video.h"
 #include "video_engine/receive/remote_video.h"
 #include "video_engine/statistics/statistics_reporter.h"

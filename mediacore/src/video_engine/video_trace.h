@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 

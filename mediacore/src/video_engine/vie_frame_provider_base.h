@@ -7,7 +7,7 @@
 
 #include "common_video/i420_video_frame.h"
 #include "modules/video_render/video_render_defines.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 #include "video_engine/video_trace.h"
 
 namespace VoctaRTC {

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <shared_mutex>
 
-#include "system_wrappers/rw_lock_wrapper.h"
+#include "system_wrappers/threads/rw_lock_wrapper.h"
 
 namespace VoctaRTC {
 

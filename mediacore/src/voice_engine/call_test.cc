@@ -10,7 +10,7 @@
 #include <thread>
 
 #include "modules/audio_coding/codecs/audio_profile.h"
-#include "system_wrappers/event_wrapper.h"
+#include "system_wrappers/threads/event_wrapper.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/test_engine.h"
 

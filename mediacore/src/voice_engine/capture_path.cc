@@ -6,7 +6,7 @@
 
 #include "common_audio/audio_frame_operations.h"
 #include "modules/audio_coding/codecs/audio_profile.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/engine_event_data.h"
 

@@ -7,7 +7,7 @@
 #include "common_audio/audio_frame.h"
 #include "common_audio/resampler/push_resampler.h"
 #include "modules/audio_device/audio_level.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 #include "voice_engine/files/call_recorder.h"
 #include "voice_engine/files/looping_file.h"
 #include "voice_engine/mixer/raw_audio_handler.h"

@@ -97,9 +97,12 @@ std::recursive_mutex viewLock;
 
 @implementation NSOpenGLView
 
+// A view that is initialised again keeps its context. Making one can take Mesa seconds on a busy machine, in
+// which the engine sends nothing. The other party then ends its renderer and has to start a new one, and so
+// the two would stall each other in turn.
 - (instancetype)initWithFrame:(NSRect)frame pixelFormat:(NSOpenGLPixelFormat*)format {
   self = [super initWithFrame:frame];
-  NSOpenGLContext* const context = [NSOpenGLContext new];
+  NSOpenGLContext* const context = _openGLContext ? [_openGLContext retain] : [NSOpenGLContext new];
   std::scoped_lock hold(viewLock);
   [std::exchange(_openGLContext, context) autorelease];
   [self fitDrawable];

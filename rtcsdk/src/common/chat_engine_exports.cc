@@ -34,7 +34,7 @@ namespace vocta::rtc {
 namespace {
 
 constexpr ChatEngineExports kUnbound = {};
-std::atomic<const ChatEngineExports*> g_exports = &kUnbound;  // for those who read without binding
+std::atomic<const ChatEngineExports*> g_exports = &kUnbound;
 
 ChatEngineExports bind() {
   log(kLogInfo, "[che] Loading chat engine");
@@ -73,16 +73,16 @@ int callEntry(Result (*entry)(Arguments...), Arguments... arguments) {
 
 }  // namespace
 
-const ChatEngineExports& chatEngineExports() {
+bool bindChatEngineExports() {
   static const ChatEngineExports exports = bind();
   g_exports = &exports;
-  return exports;
+  return exports.createChatEngine;
 }
 
-bool bindChatEngineExports() { return chatEngineExports().createChatEngine; }
+const ChatEngineExports& chatEngineExports() { return *g_exports; }
 
 const char* getMediaEngineVersion(int* build) {
-  const auto entry = g_exports.load()->getChatEngineVersionEx;
+  const auto entry = chatEngineExports().getChatEngineVersionEx;
   return entry ? entry(build) : "";
 }
 
@@ -111,7 +111,7 @@ int userManagerPendingView(void* canvas, void* view, uint32_t uid) {
 int userManagerBindUserView(uint32_t uid, void* view, int renderMode, void* canvas) {
   return callEntry(chatEngineExports().userManagerBindUserView, uid, view, renderMode, canvas);
 }
-int clearUserViews(void* canvas) { return callEntry(g_exports.load()->userManagerClearUserViews, canvas); }
+int clearUserViews(void* canvas) { return callEntry(chatEngineExports().userManagerClearUserViews, canvas); }
 
 void TraceCallbackAdapter::print(int level, const char* text, int length) {
   m_handler.onLogEvent(level, text, length);

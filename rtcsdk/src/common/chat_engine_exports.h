@@ -32,12 +32,13 @@ struct ChatEngineExports {
   int (*registerVideoFrameObserver)(media::IVideoFrameObserver* observer);
 };
 
-// Bound on first use, for the rest of the process.
-const ChatEngineExports& chatEngineExports();
-// Whether there is a media engine.
+// Fills the table for the rest of the process, and answers whether there is a media engine. Opening the log
+// does it, and so does loading the media engine.
 bool bindChatEngineExports();
+// All null until then.
+const ChatEngineExports& chatEngineExports();
 
-// "" and "unknown" without the entry; `build` is then left alone. The first doesn't bind the table.
+// "" and "unknown" without the entry; `build` is then left alone.
 const char* getMediaEngineVersion(int* build);
 const char* getMediaEngineSourceVersion();
 // The media engine's built-in profile for a device, or null.
@@ -49,7 +50,7 @@ int registerAudioFrameObserver(media::IAudioFrameObserver* observer);
 int registerVideoFrameObserver(media::IVideoFrameObserver* observer);
 int userManagerPendingView(void* canvas, void* view, uint32_t uid);
 int userManagerBindUserView(uint32_t uid, void* view, int renderMode, void* canvas);
-int clearUserViews(void* canvas);  // also while the table isn't bound
+int clearUserViews(void* canvas);
 
 // Hands each line of the log to the application's `onLogEvent`, on the log's own thread, until it ends.
 class TraceCallbackAdapter final : public media::ITraceCallback {

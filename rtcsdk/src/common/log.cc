@@ -40,6 +40,7 @@ void log(uint32_t level, const char* format, ...) {
 }
 
 int openLogFile(const char* path, int maxSize) {
+  bindChatEngineExports();
   const auto createTraceService = chatEngineExports().createTraceService;
   std::lock_guard lock(g_traceLock);
   if (g_trace) return 1;

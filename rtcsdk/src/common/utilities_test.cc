@@ -7,9 +7,9 @@
 #include <filesystem>
 #include <string>
 
+#include "common/formats/text_codec.h"
+#include "common/formats/zip_util.h"
 #include "common/system_info.h"
-#include "common/text_codec.h"
-#include "common/zip_util.h"
 #include "platform/simulated_host.h"
 
 namespace vocta::rtc {

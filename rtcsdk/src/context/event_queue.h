@@ -4,8 +4,8 @@
 #include <memory>
 #include <string>
 
-#include "common/async_task_worker.h"
-#include "common/packet.h"
+#include "common/formats/packet.h"
+#include "common/queues/async_task_worker.h"
 #include "rtc/rtc_engine_event_handler.h"
 
 namespace vocta::rtc {

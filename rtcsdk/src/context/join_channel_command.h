@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/packet.h"
+#include "common/formats/packet.h"
 
 namespace vocta::rtc {
 

@@ -2,7 +2,7 @@
 
 #include <cassert>
 
-#include "common/loop_waker.h"
+#include "common/queues/loop_waker.h"
 #include "common/system_info.h"
 #include "context/cache_manager.h"
 #include "context/call_context.h"

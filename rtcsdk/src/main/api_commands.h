@@ -4,7 +4,7 @@
 #include <string>
 #include <tuple>
 
-#include "common/packet.h"
+#include "common/formats/packet.h"
 #include "context/join_channel_command.h"
 #include "network/network_info.h"
 #include "rtc/rtc_engine_ex.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/api_command_queue.h"
+#include "common/queues/api_command_queue.h"
 #include "common/signal.h"
 #include "main/api_commands.h"
 

@@ -98,8 +98,7 @@ int ChatEngineWrapper::load() {
 }
 
 int ChatEngineWrapper::createEngine() {
-  const auto createChatEngine = chatEngineExports().createChatEngine;
-  if (!createChatEngine) {
+  if (!bindChatEngineExports()) {
     log(kLogError, "[che] cannot load chat engine!");
     return -kErrorNotInitialized;
   }
@@ -109,7 +108,7 @@ int ChatEngineWrapper::createEngine() {
   const std::string profile = m_context.engineContext().getChatEngineProfile().toString();
   log(kLogInfo, "[che] create chat engine, ctx:%p profile:%p", isLent ? mediaContext : nullptr,
       profile.empty() ? nullptr : static_cast<const void*>(profile.c_str()));
-  m_chatEngine.reset(createChatEngine(profile.c_str()));
+  m_chatEngine.reset(chatEngineExports().createChatEngine(profile.c_str()));
   if (isLent) contexts.release(mediaContext);
   if (!m_chatEngine) return -kErrorNotInitialized;
   m_isSingleBroadcaster = !m_context.isLiveAudience();

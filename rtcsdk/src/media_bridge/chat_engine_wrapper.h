@@ -8,8 +8,8 @@
 #include <span>
 #include <string>
 
-#include "common/async_queue.h"
-#include "common/async_task_worker.h"
+#include "common/queues/async_queue.h"
+#include "common/queues/async_task_worker.h"
 #include "common/signal.h"
 #include "context/call_services.h"
 #include "context/parameter_registry.h"

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "common/packet.h"
+#include "common/formats/packet.h"
 #include "common/socket_address.h"
 #include "network/timer.h"
 #include "network/udp_socket.h"

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "common/packet.h"
+#include "common/formats/packet.h"
 #include "common/socket_address.h"
 #include "network/network_engine.h"
 

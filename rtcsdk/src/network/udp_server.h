@@ -6,7 +6,7 @@
 #include <memory>
 #include <span>
 
-#include "common/packet.h"
+#include "common/formats/packet.h"
 #include "common/socket_address.h"
 #include "network/network_engine.h"
 

@@ -6,7 +6,7 @@
 #include <numeric>
 
 #include "common/clock.h"
-#include "common/test_hex.h"
+#include "common/formats/test_hex.h"
 #include "context/join_channel_command.h"
 #include "network/network_monitor.h"
 #include "protocol/call_events.h"

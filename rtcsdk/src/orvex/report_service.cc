@@ -5,8 +5,8 @@
 #include "call_engine/directory/nat64.h"
 #include "common/clock.h"
 #include "common/errors.h"
+#include "common/formats/split_string.h"
 #include "common/log.h"
-#include "common/split_string.h"
 #include "network/network_monitor.h"
 
 namespace vocta::rtc {

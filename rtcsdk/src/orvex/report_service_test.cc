@@ -5,7 +5,7 @@
 
 #include "call_engine/directory/nat64.h"
 #include "common/clock.h"
-#include "common/test_hex.h"
+#include "common/formats/test_hex.h"
 #include "common/test_log.h"
 #include "context/cache_manager.h"
 #include "context/test_context.h"

@@ -2,7 +2,7 @@
 
 #include <arpa/inet.h>
 
-#include "common/split_string.h"
+#include "common/formats/split_string.h"
 
 namespace vocta::rtc {
 

@@ -7,7 +7,7 @@
 #include <tuple>
 #include <vector>
 
-#include "common/packet.h"
+#include "common/formats/packet.h"
 #include "protocol/address_entry.h"
 #include "protocol/vos_messages.h"
 

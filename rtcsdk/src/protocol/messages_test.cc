@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "common/test_hex.h"
+#include "common/formats/test_hex.h"
 #include "protocol/peer_messages.h"
 #include "protocol/vocs_messages.h"
 #include "protocol/vos_messages.h"

@@ -5,7 +5,7 @@
 #include <tuple>
 #include <vector>
 
-#include "common/packet.h"
+#include "common/formats/packet.h"
 
 // The commands that the members of a channel give each other. They travel packed inside a VosPeerMessage, a
 // VosCompatPeerMessage or over a direct link, and are told apart by service and uri together.

@@ -7,7 +7,7 @@
 #include <tuple>
 #include <vector>
 
-#include "common/packet.h"
+#include "common/formats/packet.h"
 #include "protocol/address_entry.h"
 
 // What a client and the directory servers say to each other. Each question exists in two forms: one with IPv4

@@ -9,7 +9,7 @@
 #include <tuple>
 #include <vector>
 
-#include "common/packet.h"
+#include "common/formats/packet.h"
 #include "protocol/peer_net_stat.h"
 #include "protocol/vocs_messages.h"
 

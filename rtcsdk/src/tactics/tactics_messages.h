@@ -4,7 +4,7 @@
 #include <tuple>
 #include <vector>
 
-#include "common/packet.h"
+#include "common/formats/packet.h"
 
 // What a tactics engine tells every two seconds: to the other members, inside a PeerTacticsMessage, and more
 // fully to the report servers. Losses are in percent and times in milliseconds. `uQos` and `dQos` are the

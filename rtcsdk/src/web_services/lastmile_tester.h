@@ -6,7 +6,7 @@
 
 #include "call_engine/directory/vocs_client.h"
 #include "call_engine/statistics/receive_stat.h"
-#include "common/packet.h"
+#include "common/formats/packet.h"
 #include "common/signal.h"
 #include "context/call_services.h"
 #include "network/timer.h"

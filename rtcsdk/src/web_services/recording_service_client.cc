@@ -9,9 +9,9 @@
 
 #include "call_engine/directory/nat64.h"
 #include "common/errors.h"
+#include "common/formats/split_string.h"
+#include "common/formats/text_codec.h"
 #include "common/log.h"
-#include "common/split_string.h"
-#include "common/text_codec.h"
 #include "context/cache_manager.h"
 #include "context/call_context.h"
 #include "context/event_notifier.h"

@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "common/split_string.h"
+#include "common/formats/split_string.h"
 #include "context/call_context.h"
 #include "context/join_channel_command.h"
 #include "context/test_context.h"

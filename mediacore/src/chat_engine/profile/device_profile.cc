@@ -5,7 +5,7 @@
 #include <string_view>
 #include <utility>
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace vocta::profile {
 

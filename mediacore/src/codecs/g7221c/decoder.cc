@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "codecs/g7221c/categories.h"
-#include "system_wrappers/bit_buffer.h"
+#include "system_wrappers/containers/bit_buffer.h"
 
 namespace g7221c {
 namespace {

@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstdlib>
 
-#include "system_wrappers/bit_writer.h"
+#include "system_wrappers/containers/bit_writer.h"
 
 namespace g7221c {
 namespace {

@@ -4,8 +4,8 @@
 #include <span>
 
 #include "codecs/hvxc/messages.h"
-#include "system_wrappers/bit_buffer.h"
-#include "system_wrappers/bit_writer.h"
+#include "system_wrappers/containers/bit_buffer.h"
+#include "system_wrappers/containers/bit_writer.h"
 
 namespace hvxc {
 namespace {

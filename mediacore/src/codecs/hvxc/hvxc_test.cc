@@ -13,7 +13,7 @@
 #include "codecs/hvxc/encoder/harmonics.h"
 #include "codecs/hvxc/encoder/lpc_analysis.h"
 #include "codecs/hvxc/test_codec.h"
-#include "system_wrappers/test_trace.h"
+#include "system_wrappers/logging/test_trace.h"
 #include "testing/sounds/sounds.h"
 
 namespace hvxc {
@@ -88,7 +88,7 @@ TEST(HvxcFormat, AStoredStreamMeansWhatItDid) {
   ParameterDecoder decoder;
   Signal values;
   for (const Payload& payload : stream) {
-    const DecodedFrame frame = decoder.IPC_DecParams1st(Unpack(payload), true);
+    const DecodedFrame frame = decoder.Decode(Unpack(payload), true);
     for (const float value : frame.lsp) values.push_back(static_cast<int16_t>(value * 10000));
     values.insert(values.end(), frame.harmonics.begin(), frame.harmonics.end());
     values.insert(values.end(), frame.noise.begin(), frame.noise.end());

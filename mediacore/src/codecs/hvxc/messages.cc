@@ -5,7 +5,7 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace hvxc {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "system_wrappers/bit_buffer.h"
-#include "system_wrappers/bit_writer.h"
+#include "system_wrappers/containers/bit_buffer.h"
+#include "system_wrappers/containers/bit_writer.h"
 
 namespace hvxc {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "codecs/ilbc/tables.h"
-#include "system_wrappers/bit_buffer.h"
-#include "system_wrappers/bit_writer.h"
+#include "system_wrappers/containers/bit_buffer.h"
+#include "system_wrappers/containers/bit_writer.h"
 
 namespace ilbc {
 namespace {
@@ -87,6 +87,10 @@ bool VrtcIlbcfix_UnpackBits(const Mode& mode, std::span<const uint8_t> frame,
     value = static_cast<int16_t>(value | piece << lowest);
   }).Walk();
   return frame.back() & 1;
+}
+
+void VrtcIlbcfix_SwapBytes(std::span<uint8_t> frame) {
+  for (size_t i = 0; i + 1 < frame.size(); i += 2) std::swap(frame[i], frame[i + 1]);
 }
 
 void VrtcIlbcfix_IndexConvEnc(IlbcFrameParameters& parameters) {

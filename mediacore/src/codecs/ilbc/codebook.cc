@@ -10,6 +10,15 @@ namespace {
 
 constexpr int kFadeLength = std::size(VrtcIlbcfix_kAlpha);
 
+// The last samples before `end`, fading into those a lag earlier.
+void VrtcIlbcfix_InterpolateSamples(int lag, const int16_t* end, int16_t* junction) {
+  for (int i = 0; i < kFadeLength; ++i) {
+    const int leaving = (VrtcIlbcfix_kAlpha[kFadeLength - 1 - i] * end[i - kFadeLength]) >> 15;
+    const int entering = (VrtcIlbcfix_kAlpha[i] * end[i - kFadeLength - lag]) >> 15;
+    junction[i] = static_cast<int16_t>(leaving + entering);
+  }
+}
+
 }  // namespace
 
 void CodebookMemory::VrtcIlbcfix_FilteredCbVecs(int distance, Samples filtered) const {
@@ -21,11 +30,7 @@ Vector VrtcIlbcfix_CreateAugmentedVec(int lag, const int16_t* end) {
   Vector vector;
   std::copy_n(end - lag, lag, vector.begin());
   std::copy_n(end - lag, kSubframeLength - lag, vector.begin() + lag);
-  for (int i = 0; i < kFadeLength; ++i) {
-    const int leaving = (VrtcIlbcfix_kAlpha[kFadeLength - 1 - i] * end[i - kFadeLength]) >> 15;
-    const int entering = (VrtcIlbcfix_kAlpha[i] * end[i - kFadeLength - lag]) >> 15;
-    vector[lag - kFadeLength + i] = static_cast<int16_t>(leaving + entering);
-  }
+  VrtcIlbcfix_InterpolateSamples(lag, end, &vector[lag - kFadeLength]);
   return vector;
 }
 

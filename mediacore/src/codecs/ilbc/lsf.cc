@@ -122,19 +122,34 @@ void ForEachSplit(const auto& visit) {
   }
 }
 
+// The row that is nearest to `values`; the first of equals.
+int16_t NearestRow(std::span<const int16_t> values, std::span<const int16_t> codebook) {
+  int16_t best = 0;
+  int64_t least = INT64_MAX;
+  for (int16_t row = 0; row * values.size() < codebook.size(); ++row) {
+    int64_t distance = 0;
+    for (size_t i = 0; i < values.size(); ++i) {
+      const int64_t difference = values[i] - codebook[row * values.size() + i];
+      distance += difference * difference;
+    }
+    if (distance >= least) continue;
+    least = distance;
+    best = row;
+  }
+  return best;
+}
+
+int16_t VrtcIlbcfix_Vq3(const int16_t* values, std::span<const int16_t> codebook) {
+  return NearestRow({values, 3}, codebook);
+}
+int16_t VrtcIlbcfix_Vq4(const int16_t* values, std::span<const int16_t> codebook) {
+  return NearestRow({values, 4}, codebook);
+}
+
 void VrtcIlbcfix_SplitVq(const Lsf& lsf, std::span<int16_t> indices) {
   ForEachSplit([&](int split, int first, int dimension, std::span<const int16_t> codebook) {
-    int64_t least = INT64_MAX;
-    for (int16_t index = 0; index < VrtcIlbcfix_kLsfSizeCb[split]; ++index) {
-      int64_t distance = 0;
-      for (int i = 0; i < dimension; ++i) {
-        const int64_t difference = lsf[first + i] - codebook[index * dimension + i];
-        distance += difference * difference;
-      }
-      if (distance >= least) continue;
-      least = distance;
-      indices[split] = index;
-    }
+    indices[split] =
+        dimension == 3 ? VrtcIlbcfix_Vq3(&lsf[first], codebook) : VrtcIlbcfix_Vq4(&lsf[first], codebook);
   });
 }
 
@@ -198,13 +213,17 @@ void VrtcIlbcfix_LsfCheck(std::span<Lsf> sets) {
   }
 }
 
+Filter VrtcIlbcfix_LspInterpolate2PolyDec(const Lsf& older, const Lsf& newer, int weight) {
+  return VrtcIlbcfix_Lsf2Poly(VrtcIlbcfix_Interpolate(older, newer, weight));
+}
+
 Filters InterpolateFilters(const Mode& mode, const LsfSets& sets, Lsf& previous) {
   const int16_t* const weights = mode.lsf_sets == 1 ? VrtcIlbcfix_kLsfWeight20ms : VrtcIlbcfix_kLsfWeight30ms;
   Filters filters{};
   for (int s = 0; s < mode.subframes; ++s) {
     const bool to_first = mode.lsf_sets == 1 || s == 0;
-    filters[s] = VrtcIlbcfix_Lsf2Poly(to_first ? VrtcIlbcfix_Interpolate(previous, sets[0], weights[s])
-                                               : VrtcIlbcfix_Interpolate(sets[0], sets[1], weights[s]));
+    filters[s] = to_first ? VrtcIlbcfix_LspInterpolate2PolyDec(previous, sets[0], weights[s])
+                          : VrtcIlbcfix_LspInterpolate2PolyDec(sets[0], sets[1], weights[s]);
   }
   previous = sets[mode.lsf_sets - 1];
   return filters;

@@ -18,6 +18,10 @@ LsfSets VrtcIlbcfix_SimpleLsfDeQ(std::span<const int16_t> indices, int set_count
 // Parts frequencies that are closer than 50 Hz.
 void VrtcIlbcfix_LsfCheck(std::span<Lsf> sets);
 
+// The filter between two sets, the same at both ends. `weight` is that of `older`, in Q14.
+Filter VrtcIlbcfix_LspInterpolate2PolyDec(const Lsf& older, const Lsf& newer, int weight);
+inline constexpr auto& VrtcIlbcfix_LsfInterpolate2PloyEnc = VrtcIlbcfix_LspInterpolate2PolyDec;
+
 // The filters of a frame's subframes, on the way from `previous` through its sets. `previous` takes the last.
 Filters InterpolateFilters(const Mode& mode, const LsfSets& sets, Lsf& previous);
 

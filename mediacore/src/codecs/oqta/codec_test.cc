@@ -8,10 +8,10 @@
 #include <random>
 #include <vector>
 
-#include "codecs/oqta/decoder.h"
-#include "codecs/oqta/encoder.h"
-#include "codecs/oqta/fixed_point.h"
+#include "codecs/oqta/decoder/decoder.h"
+#include "codecs/oqta/encoder/encoder.h"
 #include "codecs/oqta/sdk.h"
+#include "codecs/oqta/signal/fixed_point.h"
 #include "testing/sounds/sounds.h"
 
 namespace oqta {

@@ -4,8 +4,8 @@
 #include <new>
 #include <span>
 
-#include "codecs/oqta/decoder.h"
-#include "codecs/oqta/encoder.h"
+#include "codecs/oqta/decoder/decoder.h"
+#include "codecs/oqta/encoder/encoder.h"
 #include "codecs/oqta/tables.h"
 
 namespace oqta {

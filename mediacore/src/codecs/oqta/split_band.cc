@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <new>
 
-#include "codecs/oqta/fixed_point.h"
-#include "codecs/oqta/lpc.h"
-#include "codecs/oqta/lpc_analysis.h"
-#include "codecs/oqta/numeric.h"
+#include "codecs/oqta/encoder/lpc_analysis.h"
+#include "codecs/oqta/signal/fixed_point.h"
+#include "codecs/oqta/signal/lpc.h"
+#include "codecs/oqta/signal/numeric.h"
 #include "codecs/oqta/tables.h"
 
 namespace oqta {

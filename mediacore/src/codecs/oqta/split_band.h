@@ -6,10 +6,10 @@
 #include <cstdint>
 #include <memory>
 
-#include "codecs/oqta/decoder.h"
-#include "codecs/oqta/encoder.h"
-#include "codecs/oqta/qmf.h"
+#include "codecs/oqta/decoder/decoder.h"
+#include "codecs/oqta/encoder/encoder.h"
 #include "codecs/oqta/sdk.h"
+#include "codecs/oqta/signal/qmf.h"
 
 // One frame of the codec: the lower half band as the core codes it, then 32 bits for the upper one, which the
 // decoder rebuilds from the core's excitation: a spectrum (index of 4 bits, index of 8 bits) and four gains

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <span>
 
+#include "codecs/oqta/format/range_coder.h"
 #include "codecs/oqta/limits.h"
-#include "codecs/oqta/range_coder.h"
 
 // Every codebook, probability table and filter of the codec. tables.cc is written by `make tables`:
 // change that, never the file. Both ends of a call need the same tables.

@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "codecs/oqta/decoder.h"
-#include "codecs/oqta/encoder.h"
+#include "codecs/oqta/decoder/decoder.h"
+#include "codecs/oqta/encoder/encoder.h"
 #include "codecs/oqta/sdk.h"
 #include "testing/codec_checks/codec_checks.h"
 

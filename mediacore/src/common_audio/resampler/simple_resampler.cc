@@ -3,7 +3,7 @@
 #include "common_audio/audio_frame.h"
 #include "common_audio/audio_frame_operations.h"
 #include "common_audio/resampler/push_resampler.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 

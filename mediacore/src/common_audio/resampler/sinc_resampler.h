@@ -3,7 +3,7 @@
 #include <array>
 #include <vector>
 
-#include "system_wrappers/aligned_malloc.h"
+#include "system_wrappers/containers/aligned_malloc.h"
 
 namespace VoctaRTC {
 

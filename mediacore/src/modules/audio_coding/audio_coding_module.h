@@ -12,7 +12,7 @@
 #include "modules/audio_coding/neteq/neteq.h"
 #include "modules/rtp_rtcp/rtp_records.h"
 #include "system_wrappers/clock.h"
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {
 

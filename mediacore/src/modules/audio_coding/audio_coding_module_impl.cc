@@ -8,8 +8,8 @@
 #include <mutex>
 
 #include "modules/audio_coding/codecs/audio_profile.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/modular_order.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 

@@ -13,7 +13,7 @@
 #include "modules/audio_coding/codecs/acm_generic_codec.h"
 #include "modules/audio_coding/input_converter.h"
 #include "modules/audio_coding/receiver/acm_receiver.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC::acm2 {
 

@@ -4,8 +4,8 @@
 
 #include "common_audio/audio_frame_operations.h"
 #include "modules/audio_coding/audio_coding_module_impl.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/modular_order.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC::acm2 {
 namespace {

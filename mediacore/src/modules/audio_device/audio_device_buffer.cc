@@ -3,8 +3,8 @@
 #include <cstring>
 #include <mutex>
 
-#include "system_wrappers/log_message.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/log_message.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -5,8 +5,8 @@
 #include <memory>
 
 #include "modules/audio_device/audio_device_module.h"
-#include "system_wrappers/critical_section_wrapper.h"
 #include "system_wrappers/file_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "modules/audio_device/mock_audio_transport.h"
-#include "system_wrappers/test_trace.h"
+#include "system_wrappers/logging/test_trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "modules/audio_coding/codecs/audio_profile.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -7,9 +7,9 @@
 
 #include "modules/audio_device/audio_device_buffer.h"
 #include "modules/audio_device/audio_device_generic.h"
-#include "system_wrappers/critical_section_wrapper.h"
-#include "system_wrappers/event_wrapper.h"
-#include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
+#include "system_wrappers/threads/event_wrapper.h"
+#include "system_wrappers/threads/thread_wrapper.h"
 
 namespace VoctaRTC {
 

@@ -1,6 +1,6 @@
 #include "modules/audio_device/audio_device_generic.h"
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "common_audio/routing_mode.h"
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {
 

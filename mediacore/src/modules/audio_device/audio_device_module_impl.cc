@@ -6,7 +6,7 @@
 #include "modules/audio_device/audio_device_dummy.h"
 #include "modules/audio_device/mac/audio_device_mac.h"
 #include "modules/audio_device/mac/audio_device_utility_mac.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

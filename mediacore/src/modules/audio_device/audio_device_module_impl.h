@@ -11,7 +11,7 @@
 #include "modules/audio_device/audio_device_generic.h"
 #include "modules/audio_device/audio_device_module.h"
 #include "modules/audio_device/audio_device_utility.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

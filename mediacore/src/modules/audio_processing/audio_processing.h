@@ -6,7 +6,7 @@
 #include "common_audio/audio_frame.h"
 #include "common_audio/routing_mode.h"
 #include "modules/audio_processing/audio_processing_stages.h"
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {
 

@@ -80,7 +80,7 @@ class AudioProcessingImpl : public ComponentHost {
   int StartDebugRecording(const char* directory) override;
   int StopDebugRecording() override;
 
-  EchoCancellation& echo_cancellation() override { return echo_canceller_; }
+  EchoCancellation& echo_cancellation() override { return *echo_canceller_; }
   EchoControlMobile& echo_control_mobile() override { return mobile_echo_control_; }
   // Not the stage itself: only through this does the level manager's level reach the device.
   GainControl& gain_control() override { return level_manager_gain_control_; }
@@ -91,7 +91,7 @@ class AudioProcessingImpl : public ComponentHost {
   VoiceDetection& voice_detection() override { return voice_detector_; }
   BSS& bss() override { return source_separation_; }
   MusicDetection& music_detection() override { return music_detector_; }
-  ExceptionDetection& exception_detection() override { return exception_detector_; }
+  ExceptionDetection& exception_detection() override { return *exception_detector_; }
 
   CriticalSection& crit() const override { return lock_; }
   int split_sample_rate_hz() const override;
@@ -152,7 +152,8 @@ class AudioProcessingImpl : public ComponentHost {
   bool downlink_compression_ = false;
   const bool intelligibility_allowed_;
 
-  EchoCancellationImpl echo_canceller_{*this};
+  const std::unique_ptr<EchoCancellationImplWrapper> echo_canceller_ =
+      EchoCancellationImplWrapper::Create(*this);
   EchoControlMobileImpl mobile_echo_control_{*this};
   GainControlImpl gain_control_{*this};
   HighPassFilterImpl high_pass_{*this};
@@ -162,11 +163,12 @@ class AudioProcessingImpl : public ComponentHost {
   VoiceDetectionImpl voice_detector_{*this};
   BssImpl source_separation_{*this};
   MusicDetectionImpl music_detector_{*this};
-  ExceptionDetectionImpl exception_detector_{*this};
+  const std::unique_ptr<ExceptionDetectionImplWrapper> exception_detector_ =
+      ExceptionDetectionImplWrapper::Create(*this);
   const std::array<ProcessingComponent*, 11> components_ = {
-      &echo_canceller_,    &mobile_echo_control_, &gain_control_,      &high_pass_,
-      &level_estimation_,  &noise_suppressor_,    &noise_suppressor2_, &voice_detector_,
-      &source_separation_, &music_detector_,      &exception_detector_};
+      echo_canceller_.get(), &mobile_echo_control_, &gain_control_,           &high_pass_,
+      &level_estimation_,    &noise_suppressor_,    &noise_suppressor2_,      &voice_detector_,
+      &source_separation_,   &music_detector_,      exception_detector_.get()};
 
   GainControlForExperimentalAgc level_manager_gain_control_{gain_control_};
   std::unique_ptr<AgcManagerDirect> level_manager_;

@@ -111,13 +111,13 @@ int AudioProcessingImpl::ProcessBands(AudioBuffer& audio, const Modes& modes, bo
   if (error == 0) error = voice_detector_.ProcessCaptureAudio(audio);
   if (error == 0) error = ControlGain(audio);
   if (error == 0 && !modes.is_solo) {
-    error = exception_detector_.ProcessCaptureAudio(audio, voice_probability().value_or(0));
+    error = exception_detector_->ProcessCaptureAudio(audio, voice_probability().value_or(0));
   }
   return error;
 }
 
 int AudioProcessingImpl::RemoveEcho(AudioBuffer& audio) {
-  if (const int error = echo_canceller_.ProcessCaptureAudio(audio, voice_probability().value_or(-1)))
+  if (const int error = echo_canceller_->ProcessCaptureAudio(audio, voice_probability().value_or(-1)))
     return error;
   if (mobile_echo_control_.is_enabled() && noise_suppressor2_.is_enabled()) audio.CopyLowPassToReference();
   return mobile_echo_control_.ProcessCaptureAudio(audio, recording_.is_on());
@@ -141,12 +141,12 @@ int AudioProcessingImpl::ControlGain(AudioBuffer& audio) {
 
 void AudioProcessingImpl::SuppressTransients(AudioBuffer& audio) {
   const float probability = level_manager_->voice_probability();
-  const bool cancels_echo = echo_canceller_.is_enabled();
+  const bool cancels_echo = echo_canceller_->is_enabled();
   if (transient_ != nullptr) {
-    transient_->ProcessStream(audio, probability, cancels_echo, echo_canceller_.has_farend_signal());
+    transient_->ProcessStream(audio, probability, cancels_echo, echo_canceller_->has_farend_signal());
   }
   if (pitch_ != nullptr) {
-    pitch_->ProcessStream(audio, probability, cancels_echo, echo_canceller_.nearend_signal_on());
+    pitch_->ProcessStream(audio, probability, cancels_echo, echo_canceller_->nearend_signal_on());
   }
 }
 
@@ -216,10 +216,10 @@ void AudioProcessingImpl::EnhanceIntelligibility(AudioBuffer& audio) {
 }
 
 int AudioProcessingImpl::TakeAsReference(AudioBuffer& audio) {
-  int error = echo_canceller_.ProcessRenderAudio(audio);
+  int error = echo_canceller_->ProcessRenderAudio(audio);
   if (error == 0) error = mobile_echo_control_.ProcessRenderAudio(audio, recording_.is_on());
   if (error == 0) error = gain_control_.ProcessRenderAudio(audio);
-  if (error == 0) error = exception_detector_.ProcessRenderAudio(audio);
+  if (error == 0) error = exception_detector_->ProcessRenderAudio(audio);
   return error;
 }
 

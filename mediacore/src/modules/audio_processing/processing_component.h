@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "modules/audio_processing/audio_processing.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

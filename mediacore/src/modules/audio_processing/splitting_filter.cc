@@ -8,7 +8,7 @@
 #include "common_audio/audio_util.h"
 #include "common_audio/signal_processing/signal_processing_library.h"
 #include "modules/audio_processing/audio_buffer.h"
-#include "system_wrappers/checks.h"
+#include "system_wrappers/logging/checks.h"
 
 namespace VoctaRTC {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "modules/desktop_capture/desktop_geometry.h"
 #include "modules/desktop_capture/desktop_region.h"
-#include "system_wrappers/shared_memory.h"
+#include "system_wrappers/containers/shared_memory.h"
 
 namespace VoctaRTC {
 

@@ -11,7 +11,7 @@
 #include "modules/rtp_rtcp/receiver/receive_statistics.h"
 #include "modules/rtp_rtcp/rtcp/rtcp_defines.h"
 #include "modules/rtp_rtcp/rtp_rtcp_defines.h"
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {
 

@@ -1,6 +1,6 @@
 #include "modules/rtp_rtcp/rtp_rtcp_impl.h"
 #include "system_wrappers/clock.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <mutex>
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

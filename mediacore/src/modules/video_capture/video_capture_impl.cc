@@ -7,10 +7,10 @@
 #include <utility>
 
 #include "system_wrappers/clock.h"
-#include "system_wrappers/event_tracer.h"
-#include "system_wrappers/jtag.h"
+#include "system_wrappers/logging/event_tracer.h"
+#include "system_wrappers/logging/jtag.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -7,7 +7,7 @@
 #include "modules/video_capture/video_capture.h"
 #include "modules/video_processing/frame_rate_history.h"
 #include "modules/video_processing/video_decimator.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

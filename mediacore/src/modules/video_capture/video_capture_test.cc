@@ -10,7 +10,7 @@
 #include "platform/living_objects.h"
 #include "platform/simulated_camera.h"
 #include "system_wrappers/clock.h"
-#include "system_wrappers/test_trace.h"
+#include "system_wrappers/logging/test_trace.h"
 #include "system_wrappers/tick_time.h"
 #include "testing/pictures/padded_frames.h"
 

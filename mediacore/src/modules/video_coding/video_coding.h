@@ -7,7 +7,7 @@
 #include "modules/video_coding/codecs/video_decoder.h"
 #include "modules/video_coding/codecs/video_encoder.h"
 #include "modules/video_coding/video_coding_defines.h"
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {
 

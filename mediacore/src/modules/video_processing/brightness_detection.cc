@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "modules/video_processing/luma_rows.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -7,8 +7,8 @@
 
 #include "common_audio/signal_processing/signal_processing_library.h"
 #include "modules/video_processing/luma_rows.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/sort.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {

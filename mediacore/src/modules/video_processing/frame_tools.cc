@@ -6,7 +6,7 @@
 
 #include "modules/video_processing/luma_rows.h"
 #include "modules/video_processing/video_processing.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -6,7 +6,7 @@
 #include "common_video/i420_video_frame.h"
 #include "common_video/video_content_metrics.h"
 #include "modules/video_processing/video_processing_defines.h"
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {
 

@@ -5,7 +5,7 @@
 #include "modules/video_processing/denoising.h"
 #include "modules/video_processing/frame_preprocessor.h"
 #include "modules/video_processing/video_processing.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

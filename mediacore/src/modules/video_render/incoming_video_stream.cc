@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "common_video/frame_utils.h"
-#include "system_wrappers/jtag.h"
+#include "system_wrappers/logging/jtag.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -7,7 +7,7 @@
 
 #include "modules/video_render/video_render_defines.h"
 #include "modules/video_render/video_render_frames.h"
-#include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/threads/thread_wrapper.h"
 
 namespace VoctaRTC {
 

@@ -6,7 +6,7 @@
 #include "common_video/frame_utils.h"
 #include "mediacore/i_video_render.h"
 #include "modules/video_render/video_render_defines.h"
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace vocta::media {
 

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "common_video/texture_video_frame.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -51,21 +51,23 @@ int CaptureDevice::open() {
   }
   switch (m_index) {
     case kExternal:
-      return createDevice(m_inputs.CreateExternalCaptureDevice(m_captureId), "CreateCaptureDevice");
+      return createDevice(m_inputs.CreateExternalCaptureDevice(m_captureId),
+                          "%s: CreateCaptureDevice (%d) failed");
     case kScreen:
-      return createDevice(m_inputs.CreateScreenCaptureDevice(m_captureId), "CreateScreenCaptureDevice");
+      return createDevice(m_inputs.CreateScreenCaptureDevice(m_captureId),
+                          "%s: CreateScreenCaptureDevice (%d) failed");
     case kWindow:
       return createDevice(m_inputs.CreateWindowCaptureDevice(m_captureId, m_windowId),
-                          "CreateWindowCaptureDevice");
+                          "%s: CreateWindowCaptureDevice (%d) failed");
     default:
       return openCamera();
   }
 }
 
-int CaptureDevice::createDevice(int result, const char* operation) {
+int CaptureDevice::createDevice(int result, const char* complaint) {
   if (result == 0) return 0;
   m_context.report(VideoStatus::kCaptureDeviceNotCreated);
-  return videoTrace.Fail("startCapture: %s (%d) failed", operation, m_index.load());
+  return videoTrace.Fail(complaint, "startCapture", m_index.load());
 }
 
 int CaptureDevice::openCamera() {

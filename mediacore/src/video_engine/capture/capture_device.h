@@ -58,7 +58,7 @@ class CaptureDevice {
 
  private:
   int openCamera();
-  int createDevice(int result, const char* operation);
+  int createDevice(int result, const char* complaint);
 
   const VideoContext& m_context;
   VoctaRTC::ViEInputManager m_inputs;

@@ -5,7 +5,7 @@
 
 #include "modules/video_coding/media_optimization/exp_filter.h"
 #include "system_wrappers/clock.h"
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {
 

@@ -5,7 +5,7 @@
 #include <future>
 #include <semaphore>
 
-#include "system_wrappers/test_trace.h"
+#include "system_wrappers/logging/test_trace.h"
 #include "system_wrappers/tick_time.h"
 #include "testing/pictures/patterns.h"
 #include "testing/pictures/video_frames.h"

@@ -1,6 +1,6 @@
 #include "video_engine/capture/yuv_processor.h"
 
-#include "system_wrappers/jtag.h"
+#include "system_wrappers/logging/jtag.h"
 #include "system_wrappers/tick_time.h"
 
 namespace VoctaRTC {

@@ -4,7 +4,7 @@
 
 #include "common_video/i420_video_frame.h"
 #include "mediacore/video_source.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

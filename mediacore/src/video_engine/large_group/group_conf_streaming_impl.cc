@@ -1,7 +1,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/threads/thread_wrapper.h"
 #include "system_wrappers/tick_time.h"
 #include "video_engine/group_conf_streaming.h"
 #include "video_engine/large_group/rendering_algorithm.h"
@@ -20,7 +20,7 @@ class GroupConfStreamingImpl final : public GroupConfStreaming {
   void enableLargeGroupCall(bool enable) override;
   void videoEngineWillStart() override;
   void engineStarted() override;
-  void willTerminate() override { stopWorkingThread(); }
+  void willTerminate() override;
 
  private:
   static constexpr int kPollMs = 200;
@@ -53,6 +53,13 @@ void GroupConfStreamingImpl::videoEngineWillStart() {
 
 void GroupConfStreamingImpl::engineStarted() {
   if (m_isLargeGroup && videoEngine() && !m_thread) startWorkingThread();
+}
+
+// A later engine has a baseline of its own.
+void GroupConfStreamingImpl::willTerminate() {
+  stopWorkingThread();
+  m_algorithm = {};
+  m_lastCycleMs = 0;
 }
 
 void GroupConfStreamingImpl::startWorkingThread() {

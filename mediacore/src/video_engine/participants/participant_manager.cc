@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "modules/video_render/video_render.h"
-#include "system_wrappers/jtag.h"
+#include "system_wrappers/logging/jtag.h"
 #include "system_wrappers/platform_object.h"
 #include "video_engine/video_trace.h"
 #include "voice_engine/application_hooks.h"

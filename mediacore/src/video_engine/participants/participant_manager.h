@@ -9,7 +9,7 @@
 #include <optional>
 #include <vector>
 
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 #include "video_engine/participants/participant.h"
 
 namespace vocta {
@@ -43,10 +43,8 @@ class ParticipantManager {
  public:
   using Users = std::vector<uint32_t>;  // ascending
 
-  enum Layout : int {
-    kLayoutMediumStreams = 2,
-    kLayoutSmallStreams = 3
-  };  // below these, by the views' sizes
+  // Below these, the views' sizes choose the streams.
+  enum tagVideoViewLayoutType : int { kLayoutMediumStreams = 2, kLayoutSmallStreams = 3 };
 
   // --- Views. The application's thread announces each view, which keeps it alive; the engine's thread binds
   // them in the same order.

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "system_wrappers/clock.h"
-#include "system_wrappers/test_trace.h"
+#include "system_wrappers/logging/test_trace.h"
 #include "video_engine/receive/vie_remb.h"
 #include "video_engine/receive/wrapping_bitrate_estimator.h"
 

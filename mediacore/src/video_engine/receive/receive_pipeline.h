@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/threads/thread_wrapper.h"
 #include "video_engine/coding_file.h"
 #include "video_engine/receive/vie_unpacker.h"
 #include "video_engine/video_context.h"

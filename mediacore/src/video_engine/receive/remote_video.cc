@@ -4,7 +4,7 @@
 
 #include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
-#include "system_wrappers/jtag.h"
+#include "system_wrappers/logging/jtag.h"
 #include "video_engine/frame_observer.h"
 #include "video_engine/participants/participant_manager.h"
 

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <vector>
 
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/interfaces/voe_video_sync.h"
 

@@ -19,7 +19,7 @@
 #include "modules/rtp_rtcp/receiver/rtp_receiver.h"
 #include "modules/rtp_rtcp/rtp_rtcp.h"
 #include "modules/rtp_rtcp/ulpfec/fec_receiver.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 #include "video_engine/video_trace.h"
 
 namespace VoctaRTC {

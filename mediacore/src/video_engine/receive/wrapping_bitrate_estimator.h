@@ -5,7 +5,7 @@
 
 #include "modules/rtp_rtcp/bitrate/remote_bitrate_estimator.h"
 #include "modules/rtp_rtcp/rtcp/rtcp_defines.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

@@ -42,8 +42,8 @@ std::optional<UserViews::Showing> UserViews::makeBoundViewCurrent(uint32_t uid) 
 ViERenderer* UserViews::startRenderer(uint32_t uid, const Showing& showing, bool mirrored,
                                       ViEFrameProviderBase& provider, const Failures& failures) {
   const char* const operation = uid == kLocalUid ? "doStartLocalRender" : "doStartRemoteRender";
-  const auto fail = [&](VideoStatus status, const char* text) {
-    videoTrace(kTraceError, "%s: %s", operation, text);
+  const auto fail = [&](VideoStatus status, const char* format) {
+    videoTrace(kTraceError, format, operation);
     m_context.report(status);
     if (status != failures.notAdded) removeRenderer(uid);
     return nullptr;
@@ -51,7 +51,7 @@ ViERenderer* UserViews::startRenderer(uint32_t uid, const Showing& showing, bool
   ViERenderer* const added =
       m_renderers.AddRenderStream(&m_events, streamOf(uid), showing.view.get(), 0,
                                   mirrored ? kMirroredView : kWholeView, showing.renderMode);
-  if (!added) return fail(failures.notAdded, "Add render stream failed");
+  if (!added) return fail(failures.notAdded, "%s: Add render stream failed");
   m_views[uid] = showing.view;
 
   I420VideoFrame lastFrame;
@@ -60,7 +60,7 @@ ViERenderer* UserViews::startRenderer(uint32_t uid, const Showing& showing, bool
     added->SetRenderStartImage(lastFrame);
     videoTrace(kTraceInfo, "Restore last frame for uid (%u)", uid);
   }
-  if (added->StartRender()) return fail(failures.notStarted, "Start render failed");
+  if (added->StartRender()) return fail(failures.notStarted, "%s: Start render failed");
   if (provider.RegisterFrameCallback(uid == kLocalUid ? kPreviewId : uid, added)) {
     return fail(failures.notRegistered, failures.notRegisteredText);
   }
@@ -128,7 +128,7 @@ int UserViews::doStartLocalRender() {
 
 int UserViews::startPreview(const Showing& showing) {
   constexpr Failures kFailures = {kLocalStreamNotAdded, kLocalRendererNotStarted, kLocalRendererNotRegistered,
-                                  "Capture device RegisterFrameCallback failed"};
+                                  "%s: Capture device RegisterFrameCallback failed"};
   ViECapturer* const capturer = m_device.capturer();
   if (!capturer) {
     m_context.report(kLocalRenderWithoutCapturer);
@@ -181,7 +181,7 @@ int UserViews::startRemoteRender(uint32_t uid) {
 
 int UserViews::doStartRemoteRender(uint32_t uid) {
   constexpr Failures kFailures = {kRemoteStreamNotAdded, kRemoteRendererNotStarted,
-                                  kRemoteRendererNotRegistered, "RegisterFrameCallback failed"};
+                                  kRemoteRendererNotRegistered, "%s: RegisterFrameCallback failed"};
   if (!m_context.requireInit(__func__)) return -1;
   videoTrace(kTraceInfo, "%s: uid %u", __func__, uid);
   const std::optional<Showing> showing = uid == kLocalUid ? std::nullopt : makeBoundViewCurrent(uid);

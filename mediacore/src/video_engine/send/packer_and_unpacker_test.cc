@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "common_video/video_mode.h"
-#include "system_wrappers/test_trace.h"
+#include "system_wrappers/logging/test_trace.h"
 #include "system_wrappers/tick_time.h"
 #include "video_engine/send/send_transport.h"
 #include "video_engine/video_context.h"

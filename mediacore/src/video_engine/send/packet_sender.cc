@@ -5,7 +5,7 @@
 
 #include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
-#include "system_wrappers/jtag.h"
+#include "system_wrappers/logging/jtag.h"
 
 namespace vocta::media {
 

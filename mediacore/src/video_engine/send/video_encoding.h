@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "modules/video_processing/video_processing.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 #include "video_engine/capture/capture_device.h"
 #include "video_engine/coding_file.h"
 #include "video_engine/send/send_transport.h"

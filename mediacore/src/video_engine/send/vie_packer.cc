@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "common_video/video_mode.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 #include "system_wrappers/tick_time.h"
 
 namespace VoctaRTC {
@@ -59,13 +59,13 @@ ViEPacker::ViEPacker(int32_t engine_id, int cores, ProcessThread& process_thread
       process_thread_(process_thread),
       coding_(coding),
       bitrate_controller_(bitrate_controller),
-      pacer_(this, kInitialPaceKbps, kPaceMultiplier) {
+      pacer_(&pacer_callback_, kInitialPaceKbps, kPaceMultiplier) {
   trace_(kTraceMemory, "%s(engine_id: %d) 0x%p - Constructor", __func__, engine_id, this);
 }
 
 ViEPacker::~ViEPacker() {
   trace_(kTraceMemory, "ViEPacker Destructor 0x%p, engine_id: %d", this, engine_id_);
-  bitrate_controller_.RemoveBitrateObserver(this);
+  bitrate_controller_.RemoveBitrateObserver(&bitrate_observer_);
   process_thread_.DeRegisterModule(&pacer_);
 }
 
@@ -101,8 +101,8 @@ int32_t ViEPacker::RegisterSendPayload(const VideoCodec& codec, bool restart) {
   sends_padding_ = codec.simulcast_stream_count > 1;
   if (!rtp_->Sending() && rtp_->SetSendingStatus(true) != 0)
     return trace_.Fail("Could start RTP module sending");
-  bitrate_controller_.SetBitrateObserver(this, codec.start_bitrate * 1000, codec.min_bitrate * 1000,
-                                         kMaxBitrateBps);
+  bitrate_controller_.SetBitrateObserver(&bitrate_observer_, codec.start_bitrate * 1000,
+                                         codec.min_bitrate * 1000, kMaxBitrateBps);
   return 0;
 }
 

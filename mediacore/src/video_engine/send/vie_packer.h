@@ -12,7 +12,7 @@
 #include "modules/rtp_rtcp/pacing/paced_sender.h"
 #include "modules/rtp_rtcp/rtp_rtcp.h"
 #include "modules/video_coding/video_coding.h"
-#include "system_wrappers/process_thread.h"
+#include "system_wrappers/threads/process_thread.h"
 #include "video_engine/video_trace.h"
 
 namespace VoctaRTC {
@@ -33,11 +33,7 @@ std::vector<uint32_t> AllocateStreamBitrates(uint32_t total_bps, std::span<const
 // Stands between the sending coding module and the network: it has each encoded frame packetised by the RTP
 // module, whose transport it is, and turns changes of the estimated bandwidth into rates for the coding
 // module, the pacer and the RTP module. Results are 0 or -1.
-class ViEPacker final : public RtcpIntraFrameObserver,
-                        public VCMProtectionCallback,
-                        public Transport,
-                        public BitrateObserver,
-                        public PacedSender::Callback {
+class ViEPacker final : public RtcpIntraFrameObserver, public VCMProtectionCallback, public Transport {
  public:
   // All three must outlive it.
   ViEPacker(int32_t engine_id, int cores, ProcessThread& process_thread, VideoCodingModule& coding,
@@ -83,11 +79,26 @@ class ViEPacker final : public RtcpIntraFrameObserver,
                             uint32_t* sent_fec_bps) override;
   int32_t SendPacket(int32_t channel, std::span<const uint8_t> packet, const PacketPlace& place) override;
   int32_t SendRTCPPacket(int32_t channel, std::span<const uint8_t> packet) override;
-  void OnNetworkChanged(uint32_t bitrate_bps, uint8_t fraction_lost, uint32_t rtt_ms) override;
-  bool TimeToSendPacket(uint32_t ssrc, uint16_t sequence_number, int64_t capture_time_ms) override;
-  int32_t TimeToSendPadding(int32_t bytes) override;
+  void OnNetworkChanged(uint32_t bitrate_bps, uint8_t fraction_lost, uint32_t rtt_ms);
+  bool TimeToSendPacket(uint32_t ssrc, uint16_t sequence_number, int64_t capture_time_ms);
+  int32_t TimeToSendPadding(int32_t bytes);
 
  private:
+  struct ViEBitrateObserver final : BitrateObserver {
+    explicit ViEBitrateObserver(ViEPacker& packer) : packer(packer) {}
+    void OnNetworkChanged(uint32_t bitrate_bps, uint8_t fraction_lost, uint32_t rtt_ms) override {
+      packer.OnNetworkChanged(bitrate_bps, fraction_lost, rtt_ms);
+    }
+    ViEPacker& packer;
+  };
+  struct ViEPacedSenderCallback final : PacedSender::Callback {
+    explicit ViEPacedSenderCallback(ViEPacker& packer) : packer(packer) {}
+    bool TimeToSendPacket(uint32_t ssrc, uint16_t sequence_number, int64_t capture_time_ms) override {
+      return packer.TimeToSendPacket(ssrc, sequence_number, capture_time_ms);
+    }
+    int32_t TimeToSendPadding(int32_t bytes) override { return packer.TimeToSendPadding(bytes); }
+    ViEPacker& packer;
+  };
   struct Stream {
     int index = 0;
     int64_t last_intra_request_ms = 0;
@@ -102,6 +113,8 @@ class ViEPacker final : public RtcpIntraFrameObserver,
   VideoCodingModule& coding_;
   BitrateController& bitrate_controller_;
   RtpRtcp* rtp_ = nullptr;
+  ViEBitrateObserver bitrate_observer_{*this};
+  ViEPacedSenderCallback pacer_callback_{*this};
   PacedSender pacer_;
 
   std::atomic<ViEPackerReceiver*> receiver_ = nullptr;

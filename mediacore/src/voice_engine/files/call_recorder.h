@@ -8,7 +8,7 @@
 #include "common_audio/audio_file/audio_file_writer.h"
 #include "common_audio/audio_frame.h"
 #include "common_audio/resampler/push_resampler.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

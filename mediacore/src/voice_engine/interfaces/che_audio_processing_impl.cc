@@ -1,7 +1,7 @@
 #include "voice_engine/interfaces/che_audio_processing_impl.h"
 
 #include "modules/audio_coding/codecs/audio_profile.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "common_audio/signal_processing/signal_processing_library.h"
 #include "modules/audio_coding/codecs/audio_profile.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 #include "voice_engine/interfaces/che_base_impl.h"
 
 namespace VoctaRTC {

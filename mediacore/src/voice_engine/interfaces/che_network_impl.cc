@@ -2,7 +2,7 @@
 
 #include <strings.h>
 
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "common_audio/audio_frame.h"
 #include "mediacore/i_audio_engine.h"
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {
 

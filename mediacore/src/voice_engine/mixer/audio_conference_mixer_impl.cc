@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "modules/audio_coding/codecs/audio_profile.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 #include "voice_engine/mixer/frame_mixing.h"
 
 namespace VoctaRTC {

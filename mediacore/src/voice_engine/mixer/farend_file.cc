@@ -6,7 +6,7 @@
 
 #include "common_audio/audio_util.h"
 #include "common_audio/resampler/simple_resampler.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 #include "voice_engine/mixer/frame_mixing.h"
 
 namespace VoctaRTC {

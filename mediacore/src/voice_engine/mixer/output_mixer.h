@@ -11,7 +11,7 @@
 #include "modules/audio_device/audio_level.h"
 #include "modules/audio_processing/audio_processing.h"
 #include "modules/audio_processing/stages/universal_gain_processor.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 #include "voice_engine/mixer/audio_conference_mixer.h"
 #include "voice_engine/mixer/audio_player.h"
 #include "voice_engine/mixer/binaural_mixer.h"

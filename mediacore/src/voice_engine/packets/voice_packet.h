@@ -5,7 +5,7 @@
 #include <span>
 
 #include "modules/audio_coding/audio_coding_module.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 #include "voice_engine/packets/packet_assembler.h"
 #include "voice_engine/shared_data.h"
 

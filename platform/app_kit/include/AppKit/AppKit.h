@@ -66,7 +66,7 @@ typedef enum { NSOpenGLCPSwapInterval = 222 } NSOpenGLContextParameter;
  @private
   NSOpenGLContext* _openGLContext;
 }
-// Each time it gives the view a new context.
+// The first time it gives the view its context.
 - (instancetype)initWithFrame:(NSRect)frame pixelFormat:(NSOpenGLPixelFormat*)format;
 - (NSOpenGLContext*)openGLContext;
 // Both are sent when the frame was set.

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "call_engine/directory/vocs_server_list.h"
-#include "common/packet.h"
+#include "common/formats/packet.h"
 #include "common/signal.h"
 #include "network/dns_resolver.h"
 #include "network/tcp_client.h"

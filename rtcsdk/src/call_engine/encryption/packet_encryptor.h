@@ -6,7 +6,7 @@
 #include <memory>
 
 #include "call_engine/encryption/packet_hook.h"
-#include "common/async_queue.h"
+#include "common/queues/async_queue.h"
 #include "plugin_manager/plugin_encryption.h"
 
 namespace vocta::rtc {

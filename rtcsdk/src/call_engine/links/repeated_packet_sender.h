@@ -4,7 +4,7 @@
 #include <functional>
 #include <memory>
 
-#include "common/packet.h"
+#include "common/formats/packet.h"
 #include "network/timer.h"
 
 namespace vocta::rtc {

@@ -5,7 +5,7 @@
 
 #include "call_engine/statistics/vos_qos.h"
 #include "common/log.h"
-#include "common/timed_queue.h"
+#include "common/queues/timed_queue.h"
 #include "context/call_context.h"
 #include "network/network_info.h"
 #include "network/network_monitor.h"

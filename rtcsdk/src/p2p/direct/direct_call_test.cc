@@ -61,6 +61,7 @@ TEST_F(DirectCallTest, VideoTakesThePathThroughARestrictedNatAndSpeechStaysOnThe
     EXPECT_THAT(uris, ElementsAre(1016, 1014, 1012, 1019, 1015, 1013, 1018));
   }
   EXPECT_THAT(stunCodes(), ElementsAre(20, 20));
+  for (const ReportItem& item : world.collector.items(1018)) EXPECT_EQ(item.pelkoP2PSwitch.status, 1);
 
   world.run(60'000);
   EXPECT_EQ(way(), "direct");

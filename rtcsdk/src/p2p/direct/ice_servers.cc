@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "common/clock.h"
+#include "common/formats/split_string.h"
 #include "common/log.h"
-#include "common/split_string.h"
 
 namespace vocta::rtc {
 

@@ -72,8 +72,8 @@ void P2pTransport::onNetworkChanged(bool ipv6OnlyChanged, int oldType, int newTy
   open();
 }
 
-void P2pTransport::open() {
-  if (m_attempt.isOpened) return;
+int P2pTransport::open() {
+  if (m_attempt.isOpened) return 0;
   const CallSession& session = m_context.session();
   [[clang::no_destroy]] static const std::string kProcessPeerId =
       "peer-" + std::to_string(session.joinTimeMs);
@@ -84,29 +84,30 @@ void P2pTransport::open() {
     m_context.signals().p2pOpen();
     m_attempt.openMs = wallClockMs();
   }
-  if (!m_socket.isOpen() && !openSocket()) return;
+  if (const int error = m_socket.isOpen() ? 0 : openSocket()) return error;
   m_timer = m_context.engineContext().networkEngine().createTimer([this] { onTimer(); }, kTickMs, true);
   m_attempt.isOpened = true;
   joinIceServers();
+  return 0;
 }
 
 // There is no direct path over IPv6.
-bool P2pTransport::openSocket() {
+int P2pTransport::openSocket() {
   const NetworkInfo& network = m_context.engineContext().networkMonitor().info();
-  if (network.isIpv6Only()) return false;
+  if (network.isIpv6Only()) return -kErrorNotSupported;
   const auto onDatagram = [this](udp_server&, const SocketAddress& sender, Unpacker& unpacker,
                                  uint16_t service,
                                  uint16_t uri) { m_dispatcher.dispatch(sender, unpacker, service, uri); };
   if (!m_socket.open(onDatagram)) {
     log(kLogError, "[ch%d] cannot bind to socket, err=%d", m_linkId, errno);
-    return false;
+    return -kErrorBindSocket;
   }
   if (const std::string& local = network.localIpv4; !local.empty()) {
     const std::string ip = isIpv6Text(local) ? local.substr(0, local.find('%')) : local;
     m_attempt.localAddresses = {
         AddressEntry::fromSocketAddress(SocketAddress::fromText(ip, m_socket.localPort()))};
   }
-  return true;
+  return 0;
 }
 
 // A server that had us joined is only pinged afterwards, until its silence makes us join again.

@@ -77,8 +77,9 @@ class P2pTransport : public IDirectLink, public SlotOwner {
   // --- Life, and the ICE servers (p2p_transport.cc)
   void onVosListReceived(const VocsResult& result);
   void onNetworkChanged(bool ipv6OnlyChanged, int oldType, int newType);
-  void open();
-  bool openSocket();
+  // Both answer 0, -4 on a network without IPv4, or -13 without a socket.
+  int open();
+  int openSocket();
   void reset();
   void onTimer();
   void joinIceServers();

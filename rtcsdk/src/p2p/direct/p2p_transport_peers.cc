@@ -139,7 +139,7 @@ PeerEntry* P2pTransport::connectPeer(const IcePeerInfo& peer, const SocketAddres
       static_cast<int>(connected.size()));
   if (const auto probed = findPeer(m_attempt.connecting, peer); probed != m_attempt.connecting.end()) {
     reportStunResult(kStunReached, probed->second);
-    probed->second.reachedAddress = address;
+    probed->second.setReachedAddress(address);
     connected[peer.uid] = std::move(probed->second);
     m_attempt.connecting.erase(probed);
     log(kLogPeer, "[ch%d] '%s' '%s' %u connected to peer '%s' %u address %s", m_linkId,
@@ -171,7 +171,8 @@ void P2pTransport::reportStunResult(uint16_t code, const PeerEntry& peer) const 
                                    .resource = m_attempt.resource,
                                    .ownPeerId = m_attempt.peerId,
                                    .peerId = peer.identity.peerId,
-                                   .publicAddress = m_attempt.publicAddressText});
+                                   .publicAddress = m_attempt.publicAddressText,
+                                   .peerAddress = peer.reachedAddressText});
 }
 
 // --- Every second

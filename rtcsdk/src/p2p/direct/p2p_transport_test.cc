@@ -6,7 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "common/errors.h"
-#include "common/test_hex.h"
+#include "common/formats/test_hex.h"
 #include "common/test_log.h"
 #include "context/join_channel_command.h"
 #include "context/mock_call_services.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <sstream>
 
-#include "common/split_string.h"
+#include "common/formats/split_string.h"
 
 namespace vocta::rtc {
 namespace {
@@ -26,6 +26,15 @@ void DelayWindow::addSample(uint16_t ms) {
   if (m_samples.size() == kSamples) m_samples.erase(m_samples.begin());
   m_samples.push_back(ms);
   m_least = std::ranges::min(m_samples);
+}
+
+void PeerEntry::setReachedAddress(const SocketAddress& address) {
+  reachedAddress = address;
+  reachedAddressText = address.addressText();
+}
+
+void PeerEntry::fillReachedAddressText() {
+  if (reachedAddressText.empty() && !addresses.empty()) reachedAddressText = addresses.back().ip;
 }
 
 std::string formatPeerMap(const PeerMap& peers) {

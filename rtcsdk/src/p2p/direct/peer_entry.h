@@ -26,9 +26,13 @@ struct PeerEntry {
   AddressList addresses;  // where it may be reached
   std::string stunId;
   SocketAddress reachedAddress;  // where it was; without a family until it is connected
-  uint64_t lastTickMs = 0;       // when it became known, and later of its last probe
+  std::string reachedAddressText;
+  uint64_t lastTickMs = 0;  // when it became known, and later of its last probe
   DelayWindow delay;
 
+  void setReachedAddress(const SocketAddress& address);
+  // For a peer that was never reached, the last of its addresses stands in.
+  void fillReachedAddressText();
   bool hasTimedOut(uint64_t nowMs) const { return nowMs - lastTickMs > kDirectPathPatienceMs; }
 };
 

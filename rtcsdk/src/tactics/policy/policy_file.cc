@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "cache_document_types.h"
-#include "common/split_string.h"
-#include "common/text_codec.h"
-#include "common/zip_util.h"
+#include "common/formats/split_string.h"
+#include "common/formats/text_codec.h"
+#include "common/formats/zip_util.h"
 #include "rtc/json_value.h"
 
 namespace vocta::rtc {

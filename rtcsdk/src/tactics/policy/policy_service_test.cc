@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "common/test_hex.h"
+#include "common/formats/test_hex.h"
 #include "common/test_log.h"
 #include "context/cache_manager.h"
 #include "context/join_channel_command.h"

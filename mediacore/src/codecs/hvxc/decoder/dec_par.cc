@@ -28,7 +28,7 @@ class Stream {
 
   void hvxc_decode(const PackedFrame& frame, std::span<int16_t, kFrameLength> samples) {
     const HvxcParams params = IPC_UnPackBit2Prm(frame, enhanced_ ? Layout::kEnhanced : Layout::kBase);
-    synthesis_.IPC_SynthSC(parameters_.IPC_DecParams1st(params, enhanced_), enhanced_, random_, samples);
+    synthesis_.IPC_SynthSC(parameters_.Decode(params, enhanced_), enhanced_, random_, samples);
   }
 
  private:

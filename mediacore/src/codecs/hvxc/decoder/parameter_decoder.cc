@@ -30,6 +30,20 @@ Frame td_decoder(const NoiseIndices& indices, bool enhanced) {
   return excitation;
 }
 
+void IPC_DecParams2nd(const HvxcParams& params, bool enhanced, DecodedFrame& frame) {
+  if (!frame.voiced()) frame.noise = td_decoder(params.idVX, enhanced);
+}
+
+// The parameters at the end of a block. The speed is always 1, so a block ends on the newest frame and the
+// one before has no share.
+DecodedFrame IPC_InterpolateParams(DecodedFrame newest) {
+  if (!newest.voiced()) {
+    newest.lag = kUnvoicedLag;
+    newest.harmonics = {};
+  }
+  return newest;
+}
+
 // The envelope at the harmonics 1 to `count`.
 Harmonics SampleEnvelope(std::span<const float> envelope, float lag, int count) {
   constexpr double kFineStep = kEnvelopeBins / kEnvelopePoints / kOversampling;  // in bins
@@ -45,6 +59,12 @@ Harmonics SampleEnvelope(std::span<const float> envelope, float lag, int count) 
 
 }  // namespace
 
+DecodedFrame ParameterDecoder::Decode(const HvxcParams& params, bool enhanced) {
+  DecodedFrame frame = IPC_DecParams1st(params, enhanced);
+  IPC_DecParams2nd(params, enhanced, frame);
+  return IPC_InterpolateParams(frame);
+}
+
 DecodedFrame ParameterDecoder::IPC_DecParams1st(const HvxcParams& params, bool enhanced) {
   base_lsp_ = pan_lspdec(params.idLsp, base_lsp_);
   DecodedFrame frame{.lsp = enhanced ? IPC_DecLspEnh(base_lsp_, params.idLsp[kLspEnhancement]) : base_lsp_,
@@ -53,7 +73,6 @@ DecodedFrame ParameterDecoder::IPC_DecParams1st(const HvxcParams& params, bool e
   if (frame.voiced()) {
     frame.harmonics = harm_sew_dec(params, enhanced);
   } else {
-    frame.noise = td_decoder(params.idVX, enhanced);
     envelope_rms_ = 0;
   }
   return frame;

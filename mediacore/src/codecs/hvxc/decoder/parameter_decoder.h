@@ -21,9 +21,11 @@ struct DecodedFrame {
 class ParameterDecoder {
  public:
   // `enhanced` also takes the layer that 4 kbit/s adds.
-  DecodedFrame IPC_DecParams1st(const HvxcParams& params, bool enhanced);
+  DecodedFrame Decode(const HvxcParams& params, bool enhanced);
 
  private:
+  // All but the noise.
+  DecodedFrame IPC_DecParams1st(const HvxcParams& params, bool enhanced);
   Harmonics harm_sew_dec(const HvxcParams& params, bool enhanced);
 
   Lsp base_lsp_ = FlatLsp();  // of the frame before

@@ -12,17 +12,21 @@ constexpr float kMaxRefinedLag = 143.5f;
 constexpr int kFirstHighBin = 50;
 constexpr int kLastLowCentre = 54;  // the bands between the two take the pitch of the high band
 
-// The spectrum of the analysis window by eighths of a bin. Points to its centre.
+// The spectrum of the analysis window by eighths of a bin, to either side of its centre.
+constexpr int kSide = kOversampling * kBins;
+
+std::array<float, 2 * kSide + 1> IPC_make_bss() {
+  std::array<float, 2 * kSide> padded{};
+  std::ranges::copy(ipc_coef(), padded.begin());
+  const auto side = IPC_fcall_fft(padded);
+  std::array<float, 2 * kSide + 1> both;
+  for (int m = -kSide; m <= kSide; ++m) both[kSide + m] = side[std::abs(m)];
+  return both;
+}
+
+// Points to the centre.
 const float* ipc_bsamp() {
-  constexpr int kSide = kOversampling * kBins;
-  static const auto spectrum = [] {
-    std::array<float, 2 * kSide> padded{};
-    std::ranges::copy(ipc_coef(), padded.begin());
-    const auto side = IPC_fcall_fft(padded);
-    std::array<float, 2 * kSide + 1> both;
-    for (int m = -kSide; m <= kSide; ++m) both[kSide + m] = side[std::abs(m)];
-    return both;
-  }();
+  static const auto spectrum = IPC_make_bss();
   return &spectrum[kSide];
 }
 

@@ -49,6 +49,12 @@ Polynomial Levinson(const Correlation<T>& r, const auto& stop) {
   return result;
 }
 
+Polynomial PHI_lpc_analysis(const Window& samples, const Window& window, float expansion) {
+  const auto r = Autocorrelation<double>(IPC_window(window, samples));
+  const auto unstable = [](int, double, double reflection) { return !(std::abs(reflection) < 1); };
+  return Expanded(Levinson(r, unstable), expansion);
+}
+
 using Series = std::array<float, kOrder / 2 + 1>;
 
 // A(z) + sign z^-11 A(1 / z) without its zero at z = -sign, as a Chebyshev series in the cosine of the angle.
@@ -100,9 +106,7 @@ std::optional<float> NextRoot(const Series& series, float x) {
 
 Polynomial celp_lpc_analysis(const Window& samples) {
   static const Window hamWindow = Hamming(kWindowLength);
-  const auto r = Autocorrelation<double>(IPC_window(hamWindow, samples));
-  const auto unstable = [](int, double, double reflection) { return !(std::abs(reflection) < 1); };
-  return Expanded(Levinson(r, unstable), gammaBE);
+  return PHI_lpc_analysis(samples, hamWindow, gammaBE);
 }
 
 Polynomial PitchLpcAnalysis(const Window& samples) {

@@ -32,6 +32,42 @@ Candidates pan_v_qtz_w_dd(const Lsp& target, const Lsp& weights) {
   return best;
 }
 
+struct Choice {
+  LspIndices indices{};
+  float error = INFINITY;
+};
+
+// The candidate that the second stage brings nearest to the target.
+Choice SecondStage(const Lsp& target, const Lsp& weights, const Candidates& candidates, bool predictive,
+                   const Lsp& previous) {
+  static const LowerSplit lower[] = {LowerSplit(d_tbl.lower), LowerSplit(pd_tbl.lower)};
+  static const UpperSplit upper[] = {UpperSplit(d_tbl.upper), UpperSplit(pd_tbl.upper)};
+  Choice best;
+  for (const int first : candidates) {
+    const Lsp rest = Difference(target, LspBase(first, predictive, previous));
+    LowerSplit::Errors lower_errors;
+    UpperSplit::Errors upper_errors;
+    const float lower_error = lower[predictive].Compare(&rest[0], &weights[0], lower_errors);
+    const float upper_error = upper[predictive].Compare(&rest[kLspSplit], &weights[kLspSplit], upper_errors);
+    if (lower_error + upper_error >= best.error) continue;
+    best.error = lower_error + upper_error;
+    best.indices[kLspFirst] = first;
+    best.indices[kLspLower] = LowerSplit::RowOf(lower_errors, lower_error);
+    best.indices[kLspUpper] = UpperSplit::RowOf(upper_errors, upper_error);
+    best.indices[kLspPredictive] = predictive;
+  }
+  return best;
+}
+
+Choice pan_d_qtz_w(const Lsp& target, const Lsp& weights, const Candidates& candidates) {
+  return SecondStage(target, weights, candidates, /*predictive=*/false, {});
+}
+
+Choice pan_rd_qtz2_w(const Lsp& target, const Lsp& weights, const Candidates& candidates,
+                     const Lsp& previous) {
+  return SecondStage(target, weights, candidates, /*predictive=*/true, previous);
+}
+
 }  // namespace
 
 Lsp LspWeights(const Lsp& lsp) {
@@ -46,28 +82,10 @@ Lsp LspWeights(const Lsp& lsp) {
 }
 
 LspIndices pan_lspqtz2_dd(const Lsp& target, const Lsp& previous, const Lsp& weights) {
-  static const LowerSplit lower[] = {LowerSplit(d_tbl.lower), LowerSplit(pd_tbl.lower)};
-  static const UpperSplit upper[] = {UpperSplit(d_tbl.upper), UpperSplit(pd_tbl.upper)};
   const Candidates candidates = pan_v_qtz_w_dd(target, weights);
-  LspIndices best{};
-  float least_error = INFINITY;
-  for (const bool predictive : {false, true}) {
-    for (const int first : candidates) {
-      const Lsp rest = Difference(target, LspBase(first, predictive, previous));
-      LowerSplit::Errors lower_errors;
-      UpperSplit::Errors upper_errors;
-      const float lower_error = lower[predictive].Compare(&rest[0], &weights[0], lower_errors);
-      const float upper_error =
-          upper[predictive].Compare(&rest[kLspSplit], &weights[kLspSplit], upper_errors);
-      if (lower_error + upper_error >= least_error) continue;
-      least_error = lower_error + upper_error;
-      best[kLspFirst] = first;
-      best[kLspLower] = LowerSplit::RowOf(lower_errors, lower_error);
-      best[kLspUpper] = UpperSplit::RowOf(upper_errors, upper_error);
-      best[kLspPredictive] = predictive;
-    }
-  }
-  return best;
+  const Choice direct = pan_d_qtz_w(target, weights, candidates);
+  const Choice predictive = pan_rd_qtz2_w(target, weights, candidates, previous);
+  return predictive.error < direct.error ? predictive.indices : direct.indices;
 }
 
 int IPC_quanlsp_enh(const Lsp& target, const Lsp& base, const Lsp& weights) {

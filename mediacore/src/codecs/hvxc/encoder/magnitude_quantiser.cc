@@ -116,7 +116,7 @@ void StVq(const Target<kEnhancedHarmonics>& target, EnvelopeIndices& indices) {
 }  // namespace
 
 BinWeights percep_weight_alpha(const Polynomial& alpha) {
-  auto response = WeightingResponse<40>(alpha);
+  auto response = SpectralWeightingFilter<40>(alpha);
   AllPole().Run(alpha, response);
   std::array<float, kBins> padded{};
   std::ranges::copy(response, padded.begin());

@@ -1,6 +1,8 @@
 #include "codecs/hvxc/encoder/pitch_band.h"
 
 #include <algorithm>
+#include <numbers>
+#include <numeric>
 #include <optional>
 
 #include "codecs/hvxc/encoder/lpc_analysis.h"
@@ -26,6 +28,47 @@ constexpr Taps lpfCoefPIper4 = Mirrored(
 constexpr Taps hpfCoefPI1per4 = Mirrored(
     {-0.001699f, 0, 0.005123f, -0.013965f, 0.017588f, 0, -0.049056f, 0.120602f, -0.185824f, 0.212287f});
 
+// A sinc under a Hamming window, as those two are, that passes the lowest `share` of the band.
+Taps LowPass(double share) {
+  using std::numbers::pi;
+  std::array<float, kHalfTaps> half;
+  for (size_t n = 0; n < kHalfTaps; ++n) {
+    const double angle = pi * static_cast<double>(n);
+    const double sinc = n == 0 ? share : std::sin(share * angle) / angle;
+    half[kHalfTaps - 1 - n] = static_cast<float>(sinc * (0.54 + 0.46 * std::cos(angle / (kHalfTaps - 1))));
+  }
+  Taps taps = Mirrored(half);
+  const float gain = std::accumulate(taps.begin(), taps.end(), 0.0f);
+  for (float& tap : taps) tap /= gain;
+  return taps;
+}
+
+// Likewise the highest.
+Taps HighPassOf(double share) {
+  Taps taps = LowPass(share);
+  for (size_t i = 0; i < taps.size(); i += 2) taps[i] = -taps[i];
+  return taps;
+}
+
+const Taps& FilterOf(Band band) {
+  static const Taps lpfCoefPI3per4 = LowPass(3 / 4.0), lpfCoefPIper2 = LowPass(1 / 2.0),
+                    lpfCoefPI3per8 = LowPass(3 / 8.0), lpfCoefPIper8 = LowPass(1 / 8.0);
+  static const Taps hpfCoefPI3per4 = HighPassOf(3 / 4.0), hpfCoefPI4per5 = HighPassOf(4 / 5.0),
+                    hpfCoefPI7per8 = HighPassOf(7 / 8.0), hpfCoefPI1per8 = HighPassOf(1 / 8.0);
+  static constexpr Taps kNoFilter = Mirrored({0, 0, 0, 0, 0, 0, 0, 0, 0, 1});
+  static constexpr const Taps* kByBand[] = {
+      &lpfCoefPI3per4, &lpfCoefPIper2,  &lpfCoefPI3per8, &lpfCoefPIper4,  &lpfCoefPIper8, &hpfCoefPI3per4,
+      &hpfCoefPI4per5, &hpfCoefPI7per8, &hpfCoefPI1per8, &hpfCoefPI1per4, &kNoFilter};
+  return *kByBand[static_cast<int>(band)];
+}
+
+// The highest peak first.
+void sort2(Peaks& peaks) {
+  const auto& r = peaks.r;
+  std::ranges::sort(std::span(peaks.all_lags).first(peaks.count),
+                    [&](int a, int b) { return r[a] != r[b] ? r[a] > r[b] : a < b; });
+}
+
 Peaks FindPeaks(const Window& residual, const Taps& taps) {
   std::array<float, kWindowLength + 2 * (kHalfTaps - 1)> padded{};
   std::ranges::copy(residual, padded.begin() + kHalfTaps - 1);
@@ -45,8 +88,7 @@ Peaks FindPeaks(const Window& residual, const Taps& taps) {
   for (int lag = Peaks::kMinLag; lag <= Peaks::kMaxLag; ++lag) {
     if (r[lag] > std::max({r[lag - 1], r[lag + 1], 0.0f})) peaks.all_lags[peaks.count++] = lag;
   }
-  std::ranges::sort(std::span(peaks.all_lags).first(peaks.count),
-                    [&](int a, int b) { return r[a] != r[b] ? r[a] > r[b] : a < b; });
+  sort2(peaks);
   return peaks;
 }
 
@@ -160,8 +202,7 @@ Window PitchResidual(const Window& window) {
 }
 
 BandResult GetPitchNFD(const Window& residual, Band band, const PitchContext& context) {
-  BandResult result{.peaks =
-                        FindPeaks(residual, band == Band::kBelow1000Hz ? lpfCoefPIper4 : hpfCoefPI1per4)};
+  BandResult result{.peaks = FindPeaks(residual, FilterOf(band))};
   PeakChoice(context, result).Choose();
   if (result.peaks.r[0] < 1e-5f) result.record.correlation = 0;
   return result;

@@ -42,7 +42,19 @@ struct Peaks {
   size_t count = 0;
 };
 
-enum class Band { kBelow1000Hz, kAbove3000Hz };
+enum class Band {
+  kBelow3000Hz,
+  kBelow2000Hz,
+  kBelow1500Hz,
+  kBelow1000Hz,
+  kBelow500Hz,
+  kAbove1000Hz,
+  kAbove800Hz,
+  kAbove500Hz,
+  kAbove3500Hz,
+  kAbove3000Hz,
+  kWhole,
+};
 
 // What the choice among the peaks leans on.
 struct PitchContext {

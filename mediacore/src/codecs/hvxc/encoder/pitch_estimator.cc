@@ -23,9 +23,7 @@ const BandResult* BetterBand(const BandResult& high, const BandResult& low, floa
 PitchEstimate PitchEstimator::pitch_estimation(const Window& window, bool previous_voiced, bool look_ahead) {
   const Window& filtered = IPC_hp_filterp_.Filter(window);
   const Balance balance = FreqBalance(filtered, filtered);
-  oldest_ = middle_;
-  middle_ = newest_;
-  peaks_before_ = peaks_;
+  shift_ngbPrm();
 
   const PitchContext context{.previous = middle_,
                              .global_pitch = global_.global_pitch(),
@@ -42,6 +40,12 @@ PitchEstimate PitchEstimator::pitch_estimation(const Window& window, bool previo
   return {.lag = record.pitch != 0 ? record.pitch : kUnvoicedLag,
           .correlation = record.correlation,
           .high_band_correlation = high.record.strongest_peak};
+}
+
+void PitchEstimator::shift_ngbPrm() {
+  oldest_ = middle_;
+  middle_ = newest_;
+  peaks_before_ = peaks_;
 }
 
 void PitchEstimator::DecidePitchPrm(const BandResult& high, const BandResult& low) {

@@ -19,6 +19,7 @@ class PitchEstimator {
   PitchEstimate pitch_estimation(const Window& window, bool previous_voiced, bool look_ahead);
 
  private:
+  void shift_ngbPrm();
   void DecidePitchPrm(const BandResult& high, const BandResult& low);
 
   float TrackingPitch(bool previous_voiced) const;

@@ -48,10 +48,10 @@ std::array<Candidate, kPreselected> Preselect(const Book& book, const VxcLayer::
   return kept;
 }
 
-// Of each candidate's shape after H(z), from rest. Every lane of the vectors is one candidate.
+// Sets the energy of each candidate's shape after H(z). Every lane of the vectors is one candidate.
 template <typename Book>
-void MeasureEnergies(const Book& book, const VxcLayer::Filters& filters,
-                     std::span<Candidate, kPreselected> candidates) {
+void ZeroStateSynthesis(const Book& book, const VxcLayer::Filters& filters,
+                        std::span<Candidate, kPreselected> candidates) {
   constexpr int kTaps = VxcLayer::kWeightingTaps;
   using Lanes = float __attribute__((vector_size(kPreselected * sizeof(float))));
   WithWidestVectors([&] {
@@ -78,7 +78,7 @@ void MeasureEnergies(const Book& book, const VxcLayer::Filters& filters,
 template <typename Book>
 Candidate ChooseShape(const Book& book, const VxcLayer::Filters& filters, std::span<const float> target) {
   auto candidates = Preselect(book, filters, target);
-  MeasureEnergies(book, filters, candidates);
+  ZeroStateSynthesis(book, filters, candidates);
   return std::ranges::max(candidates, {},
                           [](const Candidate& c) { return c.correlation * c.correlation / c.energy; });
 }
@@ -90,10 +90,8 @@ VxcLayer::Choice VxcLayer::EncSGVQResBF(const Book& book, const Filters& filters
                                         std::span<float> samples) {
   std::array<float, Book::kLength> target;
   std::ranges::copy(samples, target.begin());
-  input_weighting_.Run(filters.weighting, target);
-  std::array<float, Book::kLength> ringing{};
-  WeightedSynthesis(weighted_synthesis_).Run(filters.weighting, filters.synthesis, ringing);
-  Subtract(target, ringing);
+  PerceptualWeightingFilter(filters, target);
+  ZeroInputResponseSubtraction(filters, target);
 
   const auto [shape, correlation, energy] = ChooseShape(book, filters, target);
   const float wanted_gain =
@@ -106,13 +104,28 @@ VxcLayer::Choice VxcLayer::EncSGVQResBF(const Book& book, const Filters& filters
   auto decoded = excitation;
   synthesis_.Run(filters.synthesis, decoded);
   Subtract(samples, decoded);
-  weighted_synthesis_.Run(filters.weighting, filters.synthesis, excitation);
+  UpdateFilterStates(filters, excitation);
   return {shape, gain, wanted_gain};
+}
+
+void VxcLayer::PerceptualWeightingFilter(const Filters& filters, std::span<float> samples) {
+  input_weighting_.Run(filters.weighting, samples);
+}
+
+void VxcLayer::ZeroInputResponseSubtraction(const Filters& filters, std::span<float> target) const {
+  std::array<float, kFrameLength / 2> ringing{};
+  WeightedSynthesis(weighted_synthesis_)
+      .Run(filters.weighting, filters.synthesis, std::span(ringing).first(target.size()));
+  Subtract(target, std::span(ringing).first(target.size()));
+}
+
+void VxcLayer::UpdateFilterStates(const Filters& filters, std::span<float> excitation) {
+  weighted_synthesis_.Run(filters.weighting, filters.synthesis, excitation);
 }
 
 QuantisedNoise VxcEncoder::td_encoder(const LpcFrame& frame, bool enhanced) {
   const VxcLayer::Filters filters{
-      .weighting = WeightingResponse<VxcLayer::kWeightingTaps>(IPC_lsp_lpc(frame.rawLsp)),
+      .weighting = SpectralWeightingFilter<VxcLayer::kWeightingTaps>(IPC_lsp_lpc(frame.rawLsp)),
       .synthesis = IPC_lsp_lpc(frame.qLsp)};
 
   QuantisedNoise result;

@@ -37,6 +37,12 @@ class VxcLayer {
   Choice EncSGVQResBF(const Book& book, const Filters& filters, float level_share, std::span<float> samples);
 
  private:
+  void PerceptualWeightingFilter(const Filters& filters, std::span<float> samples);
+  // Takes away what still rings of the subframes before.
+  void ZeroInputResponseSubtraction(const Filters& filters, std::span<float> target) const;
+  // Spoils `excitation`.
+  void UpdateFilterStates(const Filters& filters, std::span<float> excitation);
+
   Fir<kWeightingTaps> input_weighting_;
   PoleZero<kWeightingTaps> weighted_synthesis_;
   AllPole synthesis_;

@@ -42,11 +42,15 @@ class SearchSection {
   // The products of the target with the vectors from `first` on.
   void CorrelateFrom(int first, ConstSamples target, std::span<int32_t> products) const {
     const int augmented = std::clamp(augmented_count_ - first, 0, static_cast<int>(products.size()));
-    for (int i = 0; i < augmented; ++i) products[i] = Dot(target, vector(first + i), shift_);
+    VrtcIlbcfix_AugmentedCbCorr(first, target, products.first(augmented));
     Correlate(target, vector(first + augmented), -1, shift_, products.subspan(augmented));
   }
 
  private:
+  void VrtcIlbcfix_AugmentedCbCorr(int first, ConstSamples target, std::span<int32_t> products) const {
+    for (int32_t& product : products) product = Dot(target, vector(first++), shift_);
+  }
+
   void VrtcIlbcfix_CbMemEnergyAugmentation() {
     for (int place = 0; place < augmented_count_; ++place) {
       augmented_[place] = VrtcIlbcfix_CreateAugmentedVec(kMinAugmentedLag + place, end_);
@@ -58,10 +62,15 @@ class SearchSection {
     int64_t energy = Energy(ConstSamples(end_ - length_, length_), shift_);
     for (int place = augmented_count_; place < augmented_count_ + range; ++place) {
       inverse_energies_[place] = VrtcIlbcfix_EnergyInverse(spl::Sat32(energy));
-      const int entering = vector(place)[-1];
-      const int leaving = vector(place)[length_ - 1];
-      energy = std::max<int64_t>(0, energy + ((entering * entering - leaving * leaving) >> shift_));
+      energy = VrtcIlbcfix_CbMemEnergyCalc(place, energy);
     }
+  }
+
+  // From the energy at one place to that at the next.
+  int64_t VrtcIlbcfix_CbMemEnergyCalc(int place, int64_t energy) const {
+    const int entering = vector(place)[-1];
+    const int leaving = vector(place)[length_ - 1];
+    return std::max<int64_t>(0, energy + ((entering * entering - leaving * leaving) >> shift_));
   }
 
   const int16_t* const end_;

@@ -87,7 +87,12 @@ int16_t VrtcIsacfix_EncoderInit(IsacFixInstance* codec, int16_t coding_mode) {
 
 int16_t VrtcIsacfix_DecoderInit(IsacFixInstance* codec) {
   codec->initFlags |= kDecoderInitialised;
-  codec->decoder = {};
+  IsacFixDecoderState& decoder = codec->decoder;
+  VrtcIsacfix_InitMaskingDec(decoder.low_lattice);
+  VrtcIsacfix_InitMaskingDec(decoder.high_lattice);
+  VrtcIsacfix_InitPostFilterbank(decoder.filterbank);
+  VrtcIsacfix_InitPitchFilter(decoder.pitch_filter);
+  VrtcIsacfix_InitPlc(decoder.concealment);
   return 0;
 }
 

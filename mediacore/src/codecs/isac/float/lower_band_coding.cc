@@ -16,6 +16,13 @@ constexpr PitchValues VrtcIsac_kTransform[] = {{-0.5, -0.5, -0.5, -0.5},
                                                {0.67082039, 0.2236068, -0.2236068, -0.67082039},
                                                {0.5, -0.5, -0.5, 0.5},
                                                {0.2236068, -0.67082039, 0.67082039, -0.2236068}};
+constexpr auto VrtcIsac_kTransformTranspose = [] {
+  std::array<PitchValues, kPitchSubframes> transpose;
+  for (int c = 0; c < kPitchSubframes; ++c) {
+    for (int k = 0; k < kPitchSubframes; ++k) transpose[k][c] = VrtcIsac_kTransform[c][k];
+  }
+  return transpose;
+}();
 constexpr double kPitchGainStep = 0.125;
 
 // The quantisers' step is 1 after these factors.
@@ -61,7 +68,7 @@ PitchValues LagsOf(const LagSymbols& symbols, const LagTables& tables) {
   for (int c = 0; c < kPitchSubframes; ++c) {
     const double coefficient = c == 0 ? (symbols[0] + tables.lower_limit[0]) * LagStep(tables)
                                       : FromQ(tables.means_q10[c - 1][symbols[c]], 10);
-    for (int k = 0; k < kPitchSubframes; ++k) lags[k] += VrtcIsac_kTransform[c][k] * coefficient;
+    for (int k = 0; k < kPitchSubframes; ++k) lags[k] += VrtcIsac_kTransformTranspose[k][c] * coefficient;
   }
   return lags;
 }

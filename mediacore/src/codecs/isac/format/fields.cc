@@ -5,11 +5,7 @@
 
 using namespace isac;
 
-namespace {
-
-constexpr int kPeekBytes = 10;
-
-constexpr LagTables kLagsLo = {
+const LagTables isac::kLagsLo = {
     .shift = -1,
     .lower_limit = {-140, -9, 0, -4},
     .upper_limit = {-20, 9, 0, 4},
@@ -19,7 +15,7 @@ constexpr LagTables kLagsLo = {
     .cdfs = {VrtcIsac_kQPitchLagCdf1Lo, VrtcIsac_kQPitchLagCdf2Lo, VrtcIsac_kQPitchLagCdf3Lo,
              VrtcIsac_kQPitchLagCdf4Lo},
 };
-constexpr LagTables kLagsMid = {
+const LagTables isac::kLagsMid = {
     .shift = 0,
     .lower_limit = {-280, -17, 0, -9},
     .upper_limit = {-40, 17, 0, 9},
@@ -29,7 +25,7 @@ constexpr LagTables kLagsMid = {
     .cdfs = {VrtcIsac_kQPitchLagCdf1Mid, VrtcIsac_kQPitchLagCdf2Mid, VrtcIsac_kQPitchLagCdf3Mid,
              VrtcIsac_kQPitchLagCdf4Mid},
 };
-constexpr LagTables kLagsHi = {
+const LagTables isac::kLagsHi = {
     .shift = 1,
     .lower_limit = {-552, -34, 0, -16},
     .upper_limit = {-80, 32, 0, 17},
@@ -39,6 +35,10 @@ constexpr LagTables kLagsHi = {
     .cdfs = {VrtcIsac_kQPitchLagCdf1Hi, VrtcIsac_kQPitchLagCdf2Hi, VrtcIsac_kQPitchLagCdf3Hi,
              VrtcIsac_kQPitchLagCdf4Hi},
 };
+
+namespace {
+
+constexpr int kPeekBytes = 10;
 
 constexpr UpperBandTables kUpperBand12 = {
     .vectors = 2,

@@ -77,6 +77,7 @@ struct LagTables {
   std::array<const int16_t*, 3> means_q10;  // likewise
   std::array<const uint16_t*, kPitchSubframes> cdfs;
 };
+extern const LagTables kLagsLo, kLagsMid, kLagsHi;
 const LagTables& LagTablesFor(const PitchGainsQ12& gains);
 
 // The quantiser of the shapes or of the gains, after their transform.

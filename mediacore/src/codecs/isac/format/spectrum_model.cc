@@ -98,16 +98,30 @@ ModelSymbols FitModel(const Powers& powers, GainRule gain_rule) {
   return model;
 }
 
-int WriteModel(const ModelSymbols& model, IsacBitStream& stream) {
-  VrtcIsac_EncHistMulti(stream, model.reflections, VrtcIsac_kQArRcCdfPtr);
+int WriteReflections(const ModelSymbols& model, IsacBitStream& stream) {
+  return VrtcIsac_EncHistMulti(stream, model.reflections, VrtcIsac_kQArRcCdfPtr);
+}
+
+int ReadReflections(IsacBitStream& stream, ModelSymbols& model) {
+  return VrtcIsac_DecHistOneStepMulti(model.reflections, stream, VrtcIsac_kQArRcCdfPtr, kArRcInitIndex);
+}
+
+int WriteModelGain(const ModelSymbols& model, IsacBitStream& stream) {
   return VrtcIsac_EncHistMulti(stream, {&model.gain, 1}, VrtcIsac_kQGainCdf_ptr);
 }
 
-int ReadModel(IsacBitStream& stream, ModelSymbols& model) {
-  const int length =
-      VrtcIsac_DecHistOneStepMulti(model.reflections, stream, VrtcIsac_kQArRcCdfPtr, kArRcInitIndex);
-  if (length < 0) return length;
+int ReadModelGain(IsacBitStream& stream, ModelSymbols& model) {
   return VrtcIsac_DecHistOneStepMulti({&model.gain, 1}, stream, VrtcIsac_kQGainCdf_ptr, &kGain2InitIndex);
+}
+
+int WriteModel(const ModelSymbols& model, IsacBitStream& stream) {
+  WriteReflections(model, stream);
+  return WriteModelGain(model, stream);  // a stream that is full stays so
+}
+
+int ReadModel(IsacBitStream& stream, ModelSymbols& model) {
+  const int length = ReadReflections(stream, model);
+  return length < 0 ? length : ReadModelGain(stream, model);
 }
 
 InversePowers FindInvArSpec(const ModelSymbols& model) {

@@ -24,8 +24,12 @@ using GainRule = int32_t (*)(int32_t energy, int shift);
 
 ModelSymbols FitModel(const Powers& powers, GainRule gain_rule);
 
+// The two parts, and both in turn. Negative on failure.
+int WriteReflections(const ModelSymbols& model, IsacBitStream& stream);
+int ReadReflections(IsacBitStream& stream, ModelSymbols& model);
+int WriteModelGain(const ModelSymbols& model, IsacBitStream& stream);
+int ReadModelGain(IsacBitStream& stream, ModelSymbols& model);
 int WriteModel(const ModelSymbols& model, IsacBitStream& stream);
-// Negative on failure.
 int ReadModel(IsacBitStream& stream, ModelSymbols& model);
 
 InversePowers FindInvArSpec(const ModelSymbols& model);

@@ -5,12 +5,12 @@
 #include <span>
 #include <vector>
 
-#include "codecs/oqta/encoder.h"
-#include "codecs/oqta/lpc.h"
-#include "codecs/oqta/lpc_analysis.h"
-#include "codecs/oqta/ltp_analysis.h"
-#include "codecs/oqta/qmf.h"
+#include "codecs/oqta/encoder/encoder.h"
+#include "codecs/oqta/encoder/lpc_analysis.h"
+#include "codecs/oqta/encoder/ltp_analysis.h"
 #include "codecs/oqta/sdk.h"
+#include "codecs/oqta/signal/lpc.h"
+#include "codecs/oqta/signal/qmf.h"
 #include "codecs/oqta/tables.h"
 #include "codecs/training/collector.h"
 

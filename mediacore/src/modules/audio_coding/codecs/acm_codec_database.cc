@@ -10,7 +10,7 @@
 #include "modules/audio_coding/audio_coding_module.h"
 #include "modules/audio_coding/codecs/acm_aac.h"
 #include "modules/audio_coding/codecs/acm_codecs.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace acm2 {

@@ -5,7 +5,7 @@
 #include "codecs/pcm16b/pcm16b.h"
 #include "modules/audio_coding/codecs/acm_codec_database.h"
 #include "modules/audio_coding/codecs/audio_profile.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC::acm2 {
 namespace {

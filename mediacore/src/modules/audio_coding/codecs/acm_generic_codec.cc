@@ -9,7 +9,7 @@
 #include "codecs/cng/vrtc_cng.h"
 #include "common_audio/vad/vrtc_vad.h"
 #include "modules/audio_coding/codecs/acm_codec_database.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC::acm2 {
 namespace {

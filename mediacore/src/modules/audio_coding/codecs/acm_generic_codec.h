@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "modules/audio_coding/codecs/acm_common_defs.h"
-#include "system_wrappers/rw_lock_wrapper.h"
+#include "system_wrappers/threads/rw_lock_wrapper.h"
 
 struct CngEncoderInst;
 struct VrtcVadInst;

@@ -8,7 +8,7 @@
 
 #include "modules/audio_coding/codecs/acm_codec_database.h"
 #include "modules/audio_coding/neteq/neteq.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 #include "testing/fuzzing/fuzzer.h"
 #include "testing/sounds/sounds.h"
 

@@ -6,7 +6,7 @@
 #include "common_audio/signal_processing/signal_processing_library.h"
 #include "modules/audio_coding/codecs/audio_profile.h"
 #include "modules/audio_coding/neteq/operations/dsp_helper.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

@@ -5,8 +5,8 @@
 
 #include "modules/audio_coding/neteq/buffers/payload_splitter.h"
 #include "modules/audio_coding/neteq/neteq_impl.h"
-#include "system_wrappers/log_message.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/log_message.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -6,8 +6,8 @@
 
 #include "modules/audio_coding/bandwidth_extension/acm_bwe.h"
 #include "modules/audio_coding/receiver/recap.h"
-#include "system_wrappers/log_message.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/log_message.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC::acm2 {
 namespace {

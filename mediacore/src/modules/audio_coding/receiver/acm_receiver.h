@@ -17,7 +17,7 @@
 #include "modules/audio_coding/receiver/call_statistics.h"
 #include "modules/audio_coding/receiver/initial_delay_manager.h"
 #include "modules/audio_coding/receiver/nack.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 class AudioDecoder;

@@ -8,7 +8,7 @@
 #include "common_audio/audio_frame_operations.h"
 #include "modules/audio_coding/neteq/buffers/aac_output.h"
 #include "modules/audio_coding/neteq/buffers/payload_splitter.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

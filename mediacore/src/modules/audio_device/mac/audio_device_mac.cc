@@ -10,7 +10,7 @@
 
 #include "modules/audio_device/mac/audio_property_mac.h"
 #include "modules/audio_device/mac/device_list_mac.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -17,9 +17,9 @@
 #include "modules/audio_device/mac/audio_mixer_manager_mac.h"
 #include "modules/audio_device/mac/conversion_mac.h"
 #include "modules/audio_device/mac/stream_texts_mac.h"
-#include "system_wrappers/critical_section_wrapper.h"
-#include "system_wrappers/event_wrapper.h"
-#include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
+#include "system_wrappers/threads/event_wrapper.h"
+#include "system_wrappers/threads/thread_wrapper.h"
 
 namespace VoctaRTC {
 

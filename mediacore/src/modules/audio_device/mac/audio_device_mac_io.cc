@@ -5,7 +5,7 @@
 #include <span>
 
 #include "modules/audio_device/mac/audio_device_mac.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

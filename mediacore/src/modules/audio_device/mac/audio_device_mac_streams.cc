@@ -4,8 +4,8 @@
 
 #include "modules/audio_device/mac/audio_device_mac.h"
 #include "modules/audio_device/mac/audio_property_mac.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {

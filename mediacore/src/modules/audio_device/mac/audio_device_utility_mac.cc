@@ -1,6 +1,6 @@
 #include "modules/audio_device/mac/audio_device_utility_mac.h"
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 

@@ -8,7 +8,7 @@
 #include <numeric>
 
 #include "modules/audio_device/mac/audio_property_mac.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

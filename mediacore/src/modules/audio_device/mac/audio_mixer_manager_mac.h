@@ -7,7 +7,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

@@ -2,7 +2,7 @@
 
 #include "modules/audio_device/audio_device_module.h"
 #include "modules/audio_device/mac/audio_property_mac.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 
 #include "modules/audio_processing/audio_buffer.h"
 #include "modules/audio_processing/detectors/vrtc_ed.h"
@@ -49,6 +50,16 @@ class ExceptionDetectionImpl : public Component<ExceptionDetection, EdInstance, 
   std::atomic<bool> delay_logging_ = false;
   std::atomic<bool> auto_delay_ = false;
   std::atomic<int> magic_id_ = 0;
+};
+
+// The detector that the module owns.
+class ExceptionDetectionImplWrapper final : public ExceptionDetectionImpl {
+ public:
+  static std::unique_ptr<ExceptionDetectionImplWrapper> Create(ComponentHost& apm) {
+    return std::make_unique<ExceptionDetectionImplWrapper>(apm);
+  }
+
+  using ExceptionDetectionImpl::ExceptionDetectionImpl;
 };
 
 }  // namespace VoctaRTC

@@ -292,7 +292,7 @@ void VrtcAec_SetConfigCore(AecCoreState* core, int nlp_level, int metrics, int d
   processor.nlp_level = std::clamp(nlp_level, 0, 2);
   processor.metrics_on = metrics != 0;
   processor.delay_logging = delay_logging != 0;
-  if (processor.metrics_on) processor.metrics = {};
+  if (processor.metrics_on) processor.metrics.InitMetrics();
   if (processor.delay_logging) core->delays.ClearHistogram();
 }
 

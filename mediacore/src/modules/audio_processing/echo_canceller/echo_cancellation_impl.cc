@@ -6,6 +6,10 @@
 
 namespace VoctaRTC {
 
+std::unique_ptr<EchoCancellationImplWrapper> EchoCancellationImplWrapper::Create(ComponentHost& apm) {
+  return std::make_unique<EchoCancellationImpl>(apm);
+}
+
 int EchoCancellationImpl::Enable(bool enable) {
   const auto hold = Lock();
   if (enable && apm_.echo_control_mobile().is_enabled()) return kApmBadParameter;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 
 #include "modules/audio_processing/audio_buffer.h"
 #include "modules/audio_processing/echo_canceller/vrtc_aec.h"
@@ -8,10 +9,23 @@
 
 namespace VoctaRTC {
 
-// One canceller for each pair of a captured and a played channel; the first speaks for all in the reports.
-class EchoCancellationImpl : public Component<EchoCancellation, AecInstance, VrtcAec_Create, VrtcAec_Free> {
+// The echo canceller as the module sees it.
+class EchoCancellationImplWrapper
+    : public Component<EchoCancellation, AecInstance, VrtcAec_Create, VrtcAec_Free> {
  public:
+  static std::unique_ptr<EchoCancellationImplWrapper> Create(ComponentHost& apm);
+
   using Component::Component;
+
+  virtual int ProcessRenderAudio(AudioBuffer& audio) = 0;
+  // A voice probability of -1 is none.
+  virtual int ProcessCaptureAudio(AudioBuffer& audio, float voice_probability) = 0;
+};
+
+// One canceller for each pair of a captured and a played channel; the first speaks for all in the reports.
+class EchoCancellationImpl : public EchoCancellationImplWrapper {
+ public:
+  using EchoCancellationImplWrapper::EchoCancellationImplWrapper;
 
   int Enable(bool enable) override;
   int enable_drift_compensation(bool enable) override { return Reconfigure(drift_compensation_, enable); }
@@ -43,9 +57,8 @@ class EchoCancellationImpl : public Component<EchoCancellation, AecInstance, Vrt
   AecCoreState* aec_core() const override;
 
   int Initialize() override;
-  int ProcessRenderAudio(AudioBuffer& audio);
-  // A voice probability of -1 is none.
-  int ProcessCaptureAudio(AudioBuffer& audio, float voice_probability);
+  int ProcessRenderAudio(AudioBuffer& audio) override;
+  int ProcessCaptureAudio(AudioBuffer& audio, float voice_probability) override;
 
  private:
   int InitializeHandle(AecInstance* aec) const override;

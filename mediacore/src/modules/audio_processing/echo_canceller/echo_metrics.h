@@ -47,6 +47,7 @@ class PowerLevel {
 };
 
 struct EchoMetrics {
+  void InitMetrics() { *this = {}; }
   // After the block's four levels. `only_far_end_talks` is what makes a measurement valid.
   void Update(bool has_echo, bool only_far_end_talks, bool routing_changed);
 

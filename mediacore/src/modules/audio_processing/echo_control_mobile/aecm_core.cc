@@ -3,6 +3,7 @@
 #include <new>
 #include <numeric>
 #include <optional>
+#include <utility>
 
 #include "common_audio/signal_processing/signal_processing_library.h"
 #include "modules/audio_processing/core_status.h"
@@ -174,7 +175,24 @@ using namespace VoctaRTC;
 using namespace VoctaRTC::aecm;
 using aec::kFrameLength;
 
+void VrtcAecm_BufferFarFrame(MobileFarHistory& history, std::span<const int16_t> frame) {
+  for (size_t i = 0; i < frame.size(); ++i) {
+    history.samples[(history.write_position + i) % MobileFarHistory::kLength] = frame[i];
+  }
+  history.write_position = (history.write_position + frame.size()) % MobileFarHistory::kLength;
+}
+
+void VrtcAecm_FetchFarFrame(MobileFarHistory& history, std::span<int16_t> frame, int known_delay) {
+  // Unsigned, so that a step back wraps too.
+  const size_t start = size_t{0} + history.read_position - known_delay +
+                       std::exchange(history.previous_known_delay, known_delay);
+  for (size_t i = 0; i < frame.size(); ++i)
+    frame[i] = history.samples[(start + i) % MobileFarHistory::kLength];
+  history.read_position = (start + frame.size()) % MobileFarHistory::kLength;
+}
+
 struct MobileEchoCore {
+  MobileFarHistory played;
   Ring<int16_t> far{aec::kFrameBufferLength};
   Ring<int16_t> clean{aec::kFrameBufferLength};
   aec::Framer low_band;
@@ -214,6 +232,7 @@ int VrtcAecm_FreeCore(MobileEchoCore* core) {
 int VrtcAecm_InitCore(MobileEchoCore* core, int sample_rate_hz) {
   if (CoreSampleRate(sample_rate_hz) != sample_rate_hz || sample_rate_hz == 0) return -1;
   core->processor.emplace(RateFactor(sample_rate_hz), core->far_history.get(), core->delay_estimator.get());
+  core->played = {};
   const bool is_ready = core->far.Clear() && core->clean.Clear() && core->low_band.Clear() &&
                         core->high_band.Clear() &&
                         Vrtc_InitDelayEstimatorFarend(core->far_history.get()) == 0 &&
@@ -247,7 +266,11 @@ int VrtcAecm_ProcessFrame(MobileEchoCore* core, const int16_t* far, const int16_
   const FlushTinyFloats flush;
   const bool has_high_band = near_high != nullptr && out_high != nullptr;
   const bool has_clean = near_clean != nullptr && !has_high_band;
-  core->far.Write({far, kFrameLength});
+  // The known delay is always 0: the delay estimator finds all of it.
+  std::array<int16_t, kFrameLength> far_frame;
+  VrtcAecm_BufferFarFrame(core->played, {far, kFrameLength});
+  VrtcAecm_FetchFarFrame(core->played, far_frame, 0);
+  core->far.Write(far_frame);
   core->low_band.in.Write({near_noisy, kFrameLength});
   if (has_high_band) core->high_band.in.Write({near_high, kFrameLength});
   if (has_clean) core->clean.Write({near_clean, kFrameLength});

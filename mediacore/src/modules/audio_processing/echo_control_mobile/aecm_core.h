@@ -3,11 +3,27 @@
 // that is no measurement return 0 or -1.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <span>
 
 #include "modules/audio_processing/echo_control_mobile/aecm_echo_path.h"
 
 struct MobileEchoCore;
+
+// The last played samples, through which each frame passes on its way into the core.
+struct MobileFarHistory {
+  static constexpr int kLength = 256;
+
+  std::array<int16_t, kLength> samples = {};
+  int write_position = 0;
+  int read_position = 0;
+  int previous_known_delay = 0;
+};
+
+void VrtcAecm_BufferFarFrame(MobileFarHistory& history, std::span<const int16_t> frame);
+// Reads on, `known_delay` samples behind what was written.
+void VrtcAecm_FetchFarFrame(MobileFarHistory& history, std::span<int16_t> frame, int known_delay);
 
 int VrtcAecm_CreateCore(MobileEchoCore** core);
 int VrtcAecm_FreeCore(MobileEchoCore* core);

@@ -28,6 +28,8 @@ class EchoControlMobileImpl
 
   int ProcessRenderAudio(AudioBuffer& audio, bool dump);
   int ProcessCaptureAudio(AudioBuffer& audio, bool dump);
+  // Unlike the gain control, this stage leaves what is played alone.
+  int ProcessRenderFrame(AudioFrame& frame) const { return 0; }
 
  private:
   int InitializeHandle(MobileEchoInstance* aecm) const override;

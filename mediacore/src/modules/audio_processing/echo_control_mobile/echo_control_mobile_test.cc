@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "modules/audio_processing/echo_control_mobile/aecm_core.h"
 #include "modules/audio_processing/echo_control_mobile/aecm_detectors.h"
 #include "modules/audio_processing/echo_control_mobile/vrtc_aecm.h"
 #include "modules/audio_processing/testing/streams.h"
@@ -52,6 +53,18 @@ TEST_F(EchoControlMobileTest, TakesTheEchoOnEachRouting) {
         << routing;
     EXPECT_GT(std::ranges::count(states, 1), 200);
     EXPECT_LT(Dbfs(high, 5 * kRate), -55) << "the high band is for the near end alone";
+  }
+}
+
+TEST(MobileFarHistoryTest, FollowsTheKnownDelayAroundItsEnd) {
+  MobileFarHistory history;
+  int16_t next = 1;
+  for (const int delay : {0, 100, 100, 176, 30, 0}) {
+    Signal in(80), out(80);
+    for (int16_t& sample : in) sample = next++;
+    VrtcAecm_BufferFarFrame(history, in);
+    VrtcAecm_FetchFarFrame(history, out, delay);
+    for (size_t i = 0; i < in.size(); ++i) ASSERT_EQ(out[i], std::max(in[i] - delay, 0)) << delay;
   }
 }
 

@@ -23,14 +23,10 @@ constexpr Range kPrimaryRange = {8468050, 21270780};
 constexpr Range kSecondaryRange = {4244080, 42440780};
 
 // The factor that raises a level, Q14, in eight straight pieces over the level: low ones rise by more.
-struct RaiseCurve {
-  int offsets[8];
-  int slopes[8];
-};
-constexpr RaiseCurve kFarOffCurve = {{25395, 23911, 22206, 20737, 19612, 18805, 17951, 17367},
-                                     {21793, 12517, 7189, 4129, 2372, 1362, 472, 78}};
-constexpr RaiseCurve kNearCurve = {{18432, 18379, 18290, 18177, 18052, 17920, 17670, 17286},
-                                   {2063, 1731, 1452, 1218, 1021, 857, 597, 337}};
+constexpr int kOffset1[] = {25395, 23911, 22206, 20737, 19612, 18805, 17951, 17367};  // far off the target
+constexpr int kSlope1[] = {21793, 12517, 7189, 4129, 2372, 1362, 472, 78};
+constexpr int kOffset2[] = {18432, 18379, 18290, 18177, 18052, 17920, 17670, 17286};  // near it
+constexpr int kSlope2[] = {2063, 1731, 1452, 1218, 1021, 857, 597, 337};
 
 // The piece for a level of 0 to 1 in Q14.
 ptrdiff_t VrtcAgc_ExpCurve(int64_t level) {
@@ -166,9 +162,9 @@ void MicrophoneLevelControl::Raise(bool is_far_off) {
   energy_.Scale(67);
   const int range = max_initial_level_ - min_level_;
   const int64_t position = range == 0 ? 1 << 14 : int64_t{level_ - min_level_} * (1 << 14) / range;
-  const RaiseCurve& curve = is_far_off ? kFarOffCurve : kNearCurve;
   const ptrdiff_t piece = VrtcAgc_ExpCurve(position);
-  const int64_t factor = curve.offsets[piece] - ((curve.slopes[piece] * position) >> 13);
+  const int slope = (is_far_off ? kSlope1 : kSlope2)[piece];
+  const int64_t factor = (is_far_off ? kOffset1 : kOffset2)[piece] - ((slope * position) >> 13);
   level_ = std::max(Scaled(factor, 14), previous_level_ + (is_far_off ? 2 : 1));
 }
 

@@ -7,7 +7,7 @@
 #include "common_audio/audio_util.h"
 #include "common_audio/window_generator.h"
 #include "modules/audio_processing/float_math.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

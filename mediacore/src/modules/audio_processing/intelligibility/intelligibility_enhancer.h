@@ -8,7 +8,7 @@
 #include "common_audio/lapped_transform.h"
 #include "modules/audio_processing/stages/compressor.h"
 #include "modules/audio_processing/vad/voice_activity_detector.h"
-#include "system_wrappers/swap_queue.h"
+#include "system_wrappers/containers/swap_queue.h"
 
 namespace VoctaRTC {
 namespace intelligibility {

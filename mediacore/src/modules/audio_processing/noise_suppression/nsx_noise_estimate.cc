@@ -59,7 +59,7 @@ void QuantileNoise::Estimator::Follow(const PerBin<int16_t>& log_magnitudes, int
   });
 }
 
-NoiseSpectrum QuantileNoise::NoiseEstimation(const Magnitudes& magnitudes, int block_index) {
+NoiseSpectrum QuantileNoise::NoiseEstimationC(const Magnitudes& magnitudes, int block_index) {
   const int bins = magnitudes.bins();
   const int log_of_one = static_cast<int>(std::lround(-256 * std::numbers::ln2 * magnitudes.q()));
   PerBin<int16_t> log_magnitudes;

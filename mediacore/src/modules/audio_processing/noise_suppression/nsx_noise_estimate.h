@@ -9,7 +9,7 @@ namespace VoctaRTC::nsx {
 class QuantileNoise {
  public:
   QuantileNoise();
-  NoiseSpectrum NoiseEstimation(const Magnitudes& magnitudes, int block_index);
+  NoiseSpectrum NoiseEstimationC(const Magnitudes& magnitudes, int block_index);
 
  private:
   struct Estimator {

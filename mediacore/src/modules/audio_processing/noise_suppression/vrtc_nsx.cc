@@ -166,7 +166,7 @@ void Suppressor::MeasureMagnitudes() {
 void Suppressor::UpdateGains() {
   if (block_index_ < kModelBlocks) startup_model_.Add(magnitudes_, policy);
   block_index_ = std::min(block_index_, kSettledBlocks) + 1;
-  NoiseSpectrum rough_noise = quantiles_.NoiseEstimation(magnitudes_, block_index_);
+  NoiseSpectrum rough_noise = quantiles_.NoiseEstimationC(magnitudes_, block_index_);
   std::optional<PerBin<uint16_t>> model_gains;
   if (block_index_ < kModelBlocks)
     model_gains = startup_model_.Blend(magnitudes_, policy, block_index_, rough_noise);

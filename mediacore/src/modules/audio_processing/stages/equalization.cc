@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common_audio/audio_util.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -12,7 +12,7 @@
 #include "common_audio/sine_window.h"
 #include "modules/audio_processing/core_status.h"
 #include "modules/audio_processing/float_math.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "modules/audio_processing/vad/gmm.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

@@ -11,8 +11,8 @@
 #include "modules/desktop_capture/screen_capture_frame_queue.h"
 #include "modules/desktop_capture/screen_capturer.h"
 #include "modules/desktop_capture/screen_capturer_helper.h"
-#include "system_wrappers/event_wrapper.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
+#include "system_wrappers/threads/event_wrapper.h"
 #include "system_wrappers/tick_time.h"
 
 namespace VoctaRTC {

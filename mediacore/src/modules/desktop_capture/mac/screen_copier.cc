@@ -7,7 +7,7 @@
 #include "modules/desktop_capture/mac/core_graphics_utils.h"
 #include "modules/desktop_capture/mac/opengl_screen_copier.h"
 #include "platform/host.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

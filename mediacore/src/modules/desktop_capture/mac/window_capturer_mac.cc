@@ -2,7 +2,7 @@
 
 #include "modules/desktop_capture/mac/core_graphics_utils.h"
 #include "modules/desktop_capture/window_capturer.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

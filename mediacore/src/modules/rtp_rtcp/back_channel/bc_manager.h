@@ -10,7 +10,7 @@
 #include "modules/rtp_rtcp/back_channel/good_bad_store.h"
 #include "modules/rtp_rtcp/back_channel/message_dispatcher.h"
 #include "modules/rtp_rtcp/back_channel/send_rate_control.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "modules/rtp_rtcp/rtcp/rtcp_defines.h"
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {
 

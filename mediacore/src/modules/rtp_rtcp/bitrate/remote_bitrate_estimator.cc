@@ -8,7 +8,7 @@
 #include "modules/rtp_rtcp/bitrate/overuse_detector.h"
 #include "modules/rtp_rtcp/bitrate/remote_rate_control.h"
 #include "system_wrappers/clock.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 namespace {

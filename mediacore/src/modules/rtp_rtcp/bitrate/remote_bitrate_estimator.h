@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "modules/rtp_rtcp/rtp_records.h"
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {
 

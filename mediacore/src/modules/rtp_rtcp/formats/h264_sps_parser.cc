@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "system_wrappers/bit_buffer.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/containers/bit_buffer.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

@@ -6,8 +6,8 @@
 
 #include "modules/rtp_rtcp/byte_order.h"
 #include "system_wrappers/file_wrapper.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "system_wrappers/bit_buffer.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/containers/bit_buffer.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

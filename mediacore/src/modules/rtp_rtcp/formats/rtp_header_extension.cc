@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "modules/rtp_rtcp/byte_order.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "modules/rtp_rtcp/formats/rtp_utility.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

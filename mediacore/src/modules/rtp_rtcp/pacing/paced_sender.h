@@ -6,7 +6,7 @@
 #include <mutex>
 #include <set>
 
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {
 namespace paced_sender {

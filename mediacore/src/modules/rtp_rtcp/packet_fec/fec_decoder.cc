@@ -2,8 +2,8 @@
 
 #include <cstdio>
 
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {

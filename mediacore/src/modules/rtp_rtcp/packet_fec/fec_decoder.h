@@ -12,8 +12,8 @@
 #include "modules/rtp_rtcp/packet_fec/picture_reporter.h"
 #include "modules/rtp_rtcp/packet_fec/rate_meter.h"
 #include "modules/rtp_rtcp/rtp_records.h"
-#include "system_wrappers/event_wrapper.h"
-#include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/threads/event_wrapper.h"
+#include "system_wrappers/threads/thread_wrapper.h"
 
 namespace VoctaRTC {
 

@@ -6,7 +6,7 @@
 #include <memory>
 
 #include "modules/rtp_rtcp/rtp_records.h"
-#include "system_wrappers/module.h"
+#include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "modules/rtp_rtcp/receiver/rtp_receiver_strategy.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

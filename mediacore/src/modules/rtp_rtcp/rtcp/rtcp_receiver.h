@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "modules/rtp_rtcp/rtcp/rtcp_defines.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

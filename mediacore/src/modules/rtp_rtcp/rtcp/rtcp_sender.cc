@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "system_wrappers/clock.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "modules/rtp_rtcp/formats/rtp_utility.h"
 #include "modules/rtp_rtcp/random.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

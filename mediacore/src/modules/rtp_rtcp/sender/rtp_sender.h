@@ -14,7 +14,7 @@
 #include "modules/rtp_rtcp/sender/rtp_sender_audio.h"
 #include "modules/rtp_rtcp/sender/rtp_sender_video.h"
 #include "modules/rtp_rtcp/sender/ssrc_database.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

@@ -9,7 +9,7 @@
 #include "modules/rtp_rtcp/formats/rtp_payload.h"
 #include "modules/rtp_rtcp/sender/dtmf_queue.h"
 #include "modules/rtp_rtcp/sender/rtp_sender_interface.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

@@ -4,7 +4,7 @@
 #include "modules/rtp_rtcp/random.h"
 #include "modules/rtp_rtcp/sender/rtp_sender.h"
 #include "system_wrappers/clock.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

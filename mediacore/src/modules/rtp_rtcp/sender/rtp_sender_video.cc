@@ -7,7 +7,7 @@
 #include "modules/rtp_rtcp/formats/rtp_format_vp8.h"
 #include "modules/rtp_rtcp/formats/rtp_utility.h"
 #include "modules/rtp_rtcp/ulpfec/red_format.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "modules/rtp_rtcp/random.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 

@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #import "modules/video_capture/ios/device_info_ios_objc.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 

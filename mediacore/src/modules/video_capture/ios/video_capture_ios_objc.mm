@@ -3,8 +3,8 @@
 #include <atomic>
 
 #import "modules/video_capture/ios/device_info_ios_objc.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/scoped_ns_object.h"
-#include "system_wrappers/trace.h"
 
 using namespace VoctaRTC;
 

@@ -30,4 +30,10 @@ VideoFrameType ConvertFrameType(FrameType type) {
   return kDeltaFrame;
 }
 
+std::vector<VideoFrameType> ConvertFrameTypes(std::span<const FrameType> types) {
+  std::vector<VideoFrameType> converted;
+  for (const FrameType type : types) converted.push_back(ConvertFrameType(type));
+  return converted;
+}
+
 }  // namespace VoctaRTC

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
+#include <vector>
 
 #include "common_video/video_codec.h"
 #include "modules/rtp_rtcp/rtp_records.h"
@@ -39,6 +41,7 @@ enum VideoFrameType : int32_t {
 // An unknown type becomes a delta frame; so do, on the way to the codecs, an empty and an additional frame.
 FrameType ConvertFrameType(VideoFrameType type);
 VideoFrameType ConvertFrameType(FrameType type);
+std::vector<VideoFrameType> ConvertFrameTypes(std::span<const FrameType> types);
 
 // One encoded picture. It doesn't own its buffer.
 struct EncodedImage {

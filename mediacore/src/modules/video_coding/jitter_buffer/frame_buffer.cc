@@ -13,6 +13,7 @@ void VCMFrameBuffer::Reset() {
   VCMEncodedFrame::Reset();
   session_.Reset();
   state_ = kStateEmpty;
+  counted_ = false;
   nack_count_ = 0;
   latest_packet_ms_ = -1;
 }

@@ -49,6 +49,10 @@ class VCMFrameBuffer : public VCMEncodedFrame {
   VCMFrameBufferStateEnum GetState() const { return state_; }
   bool CanBeDecoded() const { return state_ == kStateComplete || state_ == kStateDecodable; }
 
+  // Whether it has entered the statistics of complete frames.
+  void SetCountedFrame(bool counted) { counted_ = counted; }
+  bool GetCountedFrame() const { return counted_; }
+
   // Counts its packets that came after they were missed.
   void IncrementNackCount() { ++nack_count_; }
   int32_t GetNackCount() const { return nack_count_; }
@@ -60,6 +64,7 @@ class VCMFrameBuffer : public VCMEncodedFrame {
  private:
   VCMSessionInfo session_;
   VCMFrameBufferStateEnum state_ = kStateEmpty;
+  bool counted_ = false;
   int32_t nack_count_ = 0;
   int64_t latest_packet_ms_ = -1;
 };

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/modular_order.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 

@@ -1,9 +1,9 @@
 #include "modules/video_coding/jitter_buffer/jitter_buffer.h"
 
-#include "system_wrappers/event_tracer.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/event_tracer.h"
+#include "system_wrappers/logging/log_message.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/modular_order.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {
@@ -151,9 +151,10 @@ VCMFrameBufferEnum VCMJitterBuffer::FileIncompleteFrame(FrameSlot frame) {
 }
 
 void VCMJitterBuffer::FileDecodableFrame(FrameSlot slot) {
-  const VCMFrameBuffer& frame = *slot;
+  VCMFrameBuffer& frame = *slot;
   if (frame.GetState() == kStateComplete) {
     CountFrame(frame);
+    frame.SetCountedFrame(true);
     if (IsContinuous(frame)) frame_event_->Set();
   }
   decodable_.Insert(std::move(slot));
@@ -284,6 +285,11 @@ void VCMJitterBuffer::CleanUpOldOrEmptyFrames() {
     }
   }
   if (!state_.decoded.in_initial_state()) DropPacketsFromNackList(state_.decoded.sequence_num());
+}
+
+int64_t VCMJitterBuffer::LastPacketTime(const VCMFrameBuffer& frame, bool* retransmitted) {
+  *retransmitted = frame.IsRetransmitted();
+  return frame.LatestPacketTimeMs();
 }
 
 uint32_t VCMJitterBuffer::LastDecodedTimestamp() const {

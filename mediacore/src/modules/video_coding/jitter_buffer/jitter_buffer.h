@@ -11,8 +11,8 @@
 #include "modules/video_coding/jitter_buffer/incoming_rates.h"
 #include "modules/video_coding/jitter_buffer/jitter_sampler.h"
 #include "system_wrappers/clock.h"
-#include "system_wrappers/critical_section_wrapper.h"
-#include "system_wrappers/event_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
+#include "system_wrappers/threads/event_wrapper.h"
 
 namespace VoctaRTC {
 
@@ -67,6 +67,8 @@ class VCMJitterBuffer {
   // ReleaseFrame.
   FrameSlot ExtractAndSetDecode(uint32_t timestamp);
   void ReleaseFrame(FrameSlot frame);
+  // Of a frame that was taken, in ms; -1 when it isn't known.
+  static int64_t LastPacketTime(const VCMFrameBuffer& frame, bool* retransmitted);
   uint32_t LastDecodedTimestamp() const;
 
   void SetNackMode(const NackMode& mode);

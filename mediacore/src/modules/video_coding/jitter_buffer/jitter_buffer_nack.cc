@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "modules/video_coding/jitter_buffer/jitter_buffer.h"
-#include "system_wrappers/event_tracer.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/event_tracer.h"
+#include "system_wrappers/logging/log_message.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/modular_order.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {

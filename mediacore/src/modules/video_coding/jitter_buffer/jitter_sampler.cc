@@ -1,6 +1,6 @@
 #include "modules/video_coding/jitter_buffer/jitter_sampler.h"
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "system_wrappers/event_tracer.h"
-#include "system_wrappers/thread_wrapper.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/event_tracer.h"
+#include "system_wrappers/logging/trace.h"
+#include "system_wrappers/threads/thread_wrapper.h"
 
 namespace VoctaRTC {
 namespace {
@@ -142,9 +142,10 @@ FrameSlot VCMReceiver::TakeFrame(uint32_t timestamp, int64_t render_time_ms) {
   TraceEvent(TracePhase::kAsyncStep, "Video", {{"step", "SetRenderTS"}, {"render_time", render_time_ms}},
              timestamp);
   // A complete frame has told its arrival already.
-  if (!frame->Complete() && frame->LatestPacketTimeMs() >= 0 && !frame->IsRetransmitted()) {
-    timing_.IncomingTimestamp(timestamp, frame->LatestPacketTimeMs());
-  }
+  if (frame->Complete()) return frame;
+  bool retransmitted = false;
+  const int64_t last_packet_ms = VCMJitterBuffer::LastPacketTime(*frame, &retransmitted);
+  if (last_packet_ms >= 0 && !retransmitted) timing_.IncomingTimestamp(timestamp, last_packet_ms);
   return frame;
 }
 

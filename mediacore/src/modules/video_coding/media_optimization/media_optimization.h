@@ -10,7 +10,7 @@
 #include "modules/video_coding/media_optimization/rate_meters.h"
 #include "modules/video_coding/video_coding_defines.h"
 #include "system_wrappers/clock.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC::media_optimization {
 

@@ -10,7 +10,7 @@
 #include "modules/video_coding/codecs/h264/hardware/hardware_encoder.h"
 #include "modules/video_coding/codecs/vp8/vp8.h"
 #include "modules/video_coding/video_coding.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

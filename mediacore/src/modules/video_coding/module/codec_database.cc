@@ -5,7 +5,7 @@
 #include <tuple>
 
 #include "modules/video_coding/module/built_in_codecs.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

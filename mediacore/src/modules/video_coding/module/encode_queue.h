@@ -9,8 +9,8 @@
 #include "common_video/i420_video_frame.h"
 #include "common_video/video_content_metrics.h"
 #include "modules/video_coding/codecs/codec_records.h"
-#include "system_wrappers/event_wrapper.h"
-#include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/threads/event_wrapper.h"
+#include "system_wrappers/threads/thread_wrapper.h"
 
 namespace VoctaRTC {
 

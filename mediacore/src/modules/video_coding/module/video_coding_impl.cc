@@ -5,7 +5,7 @@
 #include "modules/video_coding/module/video_receiver.h"
 #include "modules/video_coding/module/video_sender.h"
 #include "modules/video_coding/video_coding.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

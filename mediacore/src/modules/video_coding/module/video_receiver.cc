@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "modules/video_coding/module/trace_id.h"
-#include "system_wrappers/event_tracer.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/event_tracer.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC::vcm {
 namespace {

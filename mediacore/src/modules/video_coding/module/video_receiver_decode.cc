@@ -3,9 +3,9 @@
 #include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
 #include "modules/video_coding/module/video_receiver.h"
-#include "system_wrappers/event_tracer.h"
-#include "system_wrappers/jtag.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/event_tracer.h"
+#include "system_wrappers/logging/jtag.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC::vcm {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "chat_engine/profile/device_profile.h"
 #include "modules/video_coding/module/test_module.h"
-#include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/threads/thread_wrapper.h"
 
 namespace VoctaRTC::module_testing {
 namespace {

@@ -6,8 +6,8 @@
 #include "common_video/frame_utils.h"
 #include "common_video/video_mode.h"
 #include "modules/video_coding/module/trace_id.h"
-#include "system_wrappers/jtag.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/jtag.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC::vcm {
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -5,7 +5,7 @@
 #include <numeric>
 #include <utility>
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

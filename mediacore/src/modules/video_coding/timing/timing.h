@@ -6,7 +6,7 @@
 #include "modules/video_coding/timing/codec_timer.h"
 #include "modules/video_coding/timing/timestamp_extrapolator.h"
 #include "system_wrappers/clock.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "modules/video_render/video_render.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 

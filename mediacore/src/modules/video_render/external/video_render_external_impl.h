@@ -6,7 +6,7 @@
 
 #include "modules/video_render/external/external_video_render_helper.h"
 #include "modules/video_render/platform_video_renderer.h"
-#include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {
 

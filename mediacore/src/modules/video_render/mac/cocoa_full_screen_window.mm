@@ -1,6 +1,6 @@
 #import "modules/video_render/mac/cocoa_full_screen_window.h"
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 using namespace VoctaRTC;
 

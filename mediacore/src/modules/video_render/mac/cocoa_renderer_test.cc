@@ -191,9 +191,10 @@ TEST_F(CocoaRenderer, FullScreenCoversTheMainDisplayAndGivesTheViewBack) {
   EXPECT_EQ(view.subviewCount(), 0);
 
   PaddedFrame frame = Quarters(32, 32);
-  renderer->AddIncomingRenderStream(7, 0, {}, kRenderModeFit)->RenderFrame(7, frame);
   const auto shown = [] { return simulated_views::readFrontWindow(); };
-  ASSERT_TRUE(platform::runMainLoopUntil([&] { return shown().count > 1; }));
+  const int before = shown().count;
+  renderer->AddIncomingRenderStream(7, 0, {}, kRenderModeFit)->RenderFrame(7, frame);
+  ASSERT_TRUE(platform::runMainLoopUntil([&] { return shown().count > before; }));
   EXPECT_EQ(Edges(shown(), 30, 129), ".rg..bw.");
 
   renderer.reset();

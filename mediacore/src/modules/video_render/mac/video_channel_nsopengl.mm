@@ -4,7 +4,7 @@
 
 #include "common_video/frame_utils.h"
 #import "modules/video_render/mac/render_target.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

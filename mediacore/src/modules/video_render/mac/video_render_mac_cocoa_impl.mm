@@ -3,8 +3,8 @@
 #include <dispatch/dispatch.h>
 
 #import "modules/video_render/mac/video_render_nsopengl.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/platform_object.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {

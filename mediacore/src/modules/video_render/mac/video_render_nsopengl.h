@@ -8,8 +8,8 @@
 #import "modules/video_render/mac/cocoa_full_screen_window.h"
 #import "modules/video_render/mac/render_target.h"
 #include "modules/video_render/mac/video_channel_nsopengl.h"
-#include "system_wrappers/event_wrapper.h"
-#include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/threads/event_wrapper.h"
+#include "system_wrappers/threads/thread_wrapper.h"
 
 namespace VoctaRTC {
 

@@ -41,6 +41,9 @@ struct Decimator {
   int16_t last = 0;
 };
 
+inline void VrtcIsacfix_InitPreFilterbank(PreFilterbank& state) { state = {}; }
+inline void VrtcIsacfix_InitPostFilterbank(PostFilterbank& state) { state = {}; }
+
 // In place, on two channels of one length.
 void VrtcIsacfix_AllpassFilter2FixDec16C(const AllPassChannel& first, const AllPassChannel& second);
 // This and the other seven hooks may be given a processor's own version; nothing here writes them.

@@ -9,6 +9,8 @@ namespace isacfix {
 using AnalysisLatticeState = std::array<int32_t, kLowOrder + 1>;   // Q15
 using SynthesisLatticeState = std::array<int16_t, kLowOrder + 1>;  // Q0
 
+inline void VrtcIsacfix_InitMaskingDec(SynthesisLatticeState& state) { state = {}; }
+
 using LatticeLine = std::array<int32_t, kSubframeLength>;  // Q15
 
 // One stage, in place. `state` is the backward value before these.

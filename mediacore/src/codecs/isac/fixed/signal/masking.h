@@ -18,6 +18,8 @@ struct MaskingAnalysis {
   uint32_t old_energy = 10;
 };
 
+inline void VrtcIsacfix_InitMaskingEnc(MaskingAnalysis& state) { state = {}; }
+
 // One correlation for each of `r`, from lag 0. Returns the right shift that keeps them inside 31 bits.
 int VrtcIsacfix_AutocorrC(std::span<int32_t> r, std::span<const int16_t> x);
 // What the polynomial, which has `bits` fraction bits, leaves of a signal with these correlations; in their

@@ -15,6 +15,8 @@ struct PitchAnalysis {
   IsacFixPitchFilterState ahead_filter;
 };
 
+inline void VrtcIsacfix_InitPitchAnalysis(PitchAnalysis& state) { state = {}; }
+
 // Of 240 samples. A strong previous pitch draws the first lag towards it, and the first draws the second.
 PitchLagsQ7 VrtcIsacfix_InitialPitch(const int16_t* in, PitchAnalysis& state);
 

@@ -15,6 +15,8 @@ struct IsacFixPitchFilterState {
   int16_t old_gain = 0;
 };
 
+inline void VrtcIsacfix_InitPitchFilter(IsacFixPitchFilterState& state) { state = {}; }
+
 enum PitchFilterMode {
   kPreFilter = 1,
   kPreFilterAhead = 2,  // 24 more samples, which don't enter the state

@@ -38,6 +38,9 @@ struct UpperBandLevels {
 
 }  // namespace isac
 
+inline void VrtcIsac_InitMasking(isac::LowerBandMasking& state) { state = {}; }
+inline void VrtcIsac_InitMasking(isac::UpperBandMasking& state) { state = {}; }
+
 // How much noise the signal hides, from 0.25 to 1: most where it is voiced or changes fast. They take 264 and
 // 240 samples.
 double VrtcIsac_GetVars(const double* low, const isac::PitchGainsQ12& pitch_gains, double& last_energy);

@@ -10,6 +10,8 @@ struct PostFilterbankState {
   std::array<float, 2> second_high_pass = {};
 };
 
+inline void VrtcIsac_InitPostFilterbank(PostFilterbankState& state) { state = {}; }
+
 // Undoes VrtcIsac_SplitAndFilterFloat: 240 samples of each half-band give 480.
 void VrtcIsac_FilterAndCombineFloat(const float* low, const float* high, float* out,
                                     PostFilterbankState& state);

@@ -8,7 +8,7 @@
 #include "modules/audio_coding/neteq/buffers/sync_buffer.h"
 #include "modules/audio_coding/neteq/control/buffer_level_filter.h"
 #include "modules/audio_coding/neteq/control/delay_manager.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

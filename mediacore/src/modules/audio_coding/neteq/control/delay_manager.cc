@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

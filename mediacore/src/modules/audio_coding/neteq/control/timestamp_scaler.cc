@@ -1,7 +1,7 @@
 #include "modules/audio_coding/neteq/control/timestamp_scaler.h"
 
 #include "modules/audio_coding/neteq/buffers/decoder_database.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

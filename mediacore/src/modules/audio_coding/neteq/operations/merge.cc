@@ -7,7 +7,7 @@
 #include "modules/audio_coding/neteq/buffers/sync_buffer.h"
 #include "modules/audio_coding/neteq/operations/dsp_helper.h"
 #include "modules/audio_coding/neteq/operations/expand.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

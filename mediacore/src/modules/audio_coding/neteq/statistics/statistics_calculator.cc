@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "modules/audio_coding/neteq/control/delay_manager.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

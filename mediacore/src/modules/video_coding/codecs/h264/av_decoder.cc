@@ -54,15 +54,29 @@ void AVDecoder::FollowSps(std::span<const uint8_t> access_unit) {
   if (AVCDecoder_HoldsPicturesBack(decoder_.get())) OpenDecoder();
 }
 
+// In a stream of one reference, an I picture does what an IDR picture does, but libavcodec doesn't act on
+// that. A picture that damage has made long-term would keep the only place for ever, and all later ones would
+// quietly be predicted from it.
+bool AVDecoder::ReplacesAllReferences() const {
+  const Slice_264& slice = parser_.slice();
+  return !parser_.out_of_scope() && slice.type == SliceType::kI && slice.is_reference && !slice.is_idr &&
+         slice.sps.num_ref_frames == 1 && !AVCDecoder_HoldsPicturesBack(decoder_.get());
+}
+
+void AVDecoder::ForgetEarlierPictures() {
+  AVCDecoder_Flush(decoder_.get());
+  parser_.MarkEarlierDamaged();
+}
+
 bool AVDecoder::DecodeIntact(std::span<const uint8_t> access_unit, uint32_t frame_id) {
   FollowSps(access_unit);
   const bool decodable = parser_.IsDecodable(access_unit, frame_id, /*tentative=*/false);
+  if (decodable && ReplacesAllReferences()) ForgetEarlierPictures();
   int pictures = AVCDecoder_DecodeOneFrame(decoder_.get(), access_unit, &picture_);
   const bool held_back = pictures == 0 && AVCDecoder_HoldsPicturesBack(decoder_.get());
   if (pictures == 0 && !held_back && decodable && parser_.slice().type == SliceType::kI) {
     // After a sender's restart the picture order runs backwards, which silences the decoder.
-    AVCDecoder_Flush(decoder_.get());
-    parser_.MarkEarlierDamaged();
+    ForgetEarlierPictures();
     pictures = AVCDecoder_DecodeOneFrame(decoder_.get(), access_unit, &picture_);
   }
 

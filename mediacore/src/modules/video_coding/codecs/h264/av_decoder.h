@@ -35,6 +35,8 @@ class AVDecoder : public VideoDecoder {
   bool OpenDecoder();
   int32_t CheckInput(const EncodedImage& image) const;
   void FollowSps(std::span<const uint8_t> access_unit);
+  bool ReplacesAllReferences() const;
+  void ForgetEarlierPictures();
   bool DecodeIntact(std::span<const uint8_t> access_unit, uint32_t frame_id);
   bool CopyPicture();
 

@@ -108,6 +108,24 @@ TEST_F(AVDecoderTest, AMangledSpsDoesNoHarmBeyondTheNextKeyFrame) {
   }
 }
 
+TEST_F(AVDecoderTest, AFalseLongTermPictureDoesNoHarmBeyondTheNextKeyFrame) {
+  CoreSender sender(StreamConfig(kUsageLowStream, 64, 48));
+  sender.Set(kAvcSetKeyFrameInterval, 4);
+  Receiver unharmed;
+  for (int i = 0; i < 12; ++i) {
+    Frame frame = sender.Next();
+    const pictures::Picture expected = unharmed.Decode(frame).value();
+    if (i == 4) {
+      // One bit makes it an IDR picture, in whose header another then reads as long_term_reference_flag.
+      Parser_264 parser;
+      parser.IsDecodable(frame.bytes, i, false);
+      frame.bytes[parser.nal_units().fragments.back().offset] ^= kNalSlice ^ kNalIdrSlice;
+    }
+    const auto picture = receiver_.Decode(frame);
+    if (i >= 8) EXPECT_TRUE(picture == expected) << i;
+  }
+}
+
 TEST_F(AVDecoderTest, RefusesBadInputAndDecodesTheNextKeyFrame) {
   const pictures::Picture huge(4096, 2320);
   const Bytes too_large =

@@ -8,8 +8,8 @@
 #include "modules/video_coding/codecs/h264/low_stream.h"
 #include "modules/video_coding/codecs/h264/resolution_ladder.h"
 #include "modules/video_coding/codecs/h264/stream_settings.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -5,7 +5,7 @@
 #include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
 #include "modules/video_coding/codecs/h264/stream_settings.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {

@@ -4,7 +4,7 @@
 #include <charconv>
 #include <string_view>
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC::vp8 {
 namespace {

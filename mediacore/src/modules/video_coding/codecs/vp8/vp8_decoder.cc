@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "common_video/video_mode.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {
@@ -27,9 +27,11 @@ int32_t VP8DecoderImpl::InitDecode(const VideoCodec* codec, int32_t cores) {
   Release();
   core_.emplace(g_tv_fec);
   if (const vpx_codec_err_t error = core_->Open()) {
-    Trace::Add(kTraceError, kTraceVideoCoding, -1,
-               "%s vpx_codec_dec_init failed settings %p cores %d error %d abi %d", __func__, codec, cores,
-               error, VPX_DECODER_ABI_VERSION);
+    Trace::Add(
+        kTraceError, kTraceVideoCoding, -1,
+        "%s vpx_codec_dec_init failed settings %p cores %d params %p %p %p %d error %d abi %d face size %u",
+        __func__, codec, cores, &*core_, vpx_codec_vp8_dx(), &vp8::DecoderCore::kConfig, 0, error,
+        VPX_DECODER_ABI_VERSION, unsigned{sizeof(vpx_codec_ctx_t)});
     core_.reset();
     return kCodecMemory;
   }

@@ -7,10 +7,10 @@
 #include "common_video/video_mode.h"
 #include "modules/rtp_rtcp/random.h"
 #include "system_wrappers/config.h"
-#include "system_wrappers/event_tracer.h"
-#include "system_wrappers/jtag.h"
+#include "system_wrappers/logging/event_tracer.h"
+#include "system_wrappers/logging/jtag.h"
+#include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace VoctaRTC {
 namespace {

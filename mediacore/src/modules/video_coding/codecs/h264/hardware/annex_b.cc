@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "modules/video_coding/codecs/h264/parser/nal_unit.h"
-#include "system_wrappers/bit_buffer.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/containers/bit_buffer.h"
+#include "system_wrappers/logging/log_message.h"
 
 namespace VoctaRTC {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "modules/video_coding/codecs/h264/hardware/annex_b.h"
 #include "modules/video_coding/codecs/h264/hardware/pixel_buffers.h"
-#include "system_wrappers/log_message.h"
+#include "system_wrappers/logging/log_message.h"
 #include "system_wrappers/tick_time.h"
 
 namespace VoctaRTC {

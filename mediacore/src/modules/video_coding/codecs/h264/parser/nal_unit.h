@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "system_wrappers/bit_buffer.h"
+#include "system_wrappers/containers/bit_buffer.h"
 
 namespace VoctaRTC {
 

@@ -6,7 +6,7 @@
 #include <bitset>
 #include <string_view>
 
-#include "system_wrappers/bit_writer.h"
+#include "system_wrappers/containers/bit_writer.h"
 #include "testing/pictures/patterns.h"
 #include "testing/pictures/stock_codecs.h"
 

@@ -31,8 +31,7 @@ DecoderCore::DecoderCore(bool feedback_mode) {
 }
 
 vpx_codec_err_t DecoderCore::Open() {
-  const vpx_codec_dec_cfg_t config = {.threads = 1};
-  const vpx_codec_err_t error = vpx_codec_dec_init(context_.get(), vpx_codec_vp8_dx(), &config, 0);
+  const vpx_codec_err_t error = vpx_codec_dec_init(context_.get(), vpx_codec_vp8_dx(), &kConfig, 0);
   return error != VPX_CODEC_OK ? error : vpx_codec_control(context_.get(), VP8_SET_EXTENSION, &extension_);
 }
 

@@ -15,6 +15,8 @@ namespace VoctaRTC::vp8 {
 // libvpx's decoder. In the feedback mode each frame is decoded from the frame that it names, or not at all.
 class DecoderCore {
  public:
+  static constexpr vpx_codec_dec_cfg_t kConfig = {.threads = 1};
+
   explicit DecoderCore(bool feedback_mode);
   DecoderCore(const DecoderCore&) = delete;
   DecoderCore& operator=(const DecoderCore&) = delete;

@@ -4,7 +4,7 @@
 #include <random>
 
 #include "modules/video_coding/codecs/vp8/testing/streams.h"
-#include "system_wrappers/test_trace.h"
+#include "system_wrappers/logging/test_trace.h"
 #include "testing/pictures/footage.h"
 #include "testing/pictures/patterns.h"
 

@@ -1,0 +1,191 @@
+// Threads, and what they wait for and share.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <functional>
+#include <future>
+#include <thread>
+#include <vector>
+
+#include "system_wrappers/logging/test_trace.h"
+#include "system_wrappers/threads/event_wrapper.h"
+#include "system_wrappers/threads/process_thread.h"
+#include "system_wrappers/threads/thread_wrapper.h"
+#include "system_wrappers/tick_time.h"
+
+namespace VoctaRTC {
+namespace {
+
+using testing::Contains;
+using testing::EndsWith;
+
+TEST(ThreadTest, RunsUntilStoppedThenExits) {
+  TraceCapture capture;
+  std::atomic<int> runs = 0;
+  int exits = 0;
+  const std::string name(70, 'n');
+  const auto thread = ThreadWrapper::CreateThreadEx(
+      [&] {
+        ++runs;
+        SleepMs(1);
+        return true;
+      },
+      [&] { ++exits; }, kLowPriority, name.c_str());
+  ASSERT_TRUE(thread->Start());
+  while (runs < 3) SleepMs(1);
+  EXPECT_TRUE(thread->Stop());
+  const int at_stop = runs;
+  SleepMs(10);
+  EXPECT_EQ(runs, at_stop);
+  EXPECT_EQ(exits, 1);
+  EXPECT_THAT(capture.Lines(),
+              Contains(EndsWith("; Thread with name:" + std::string(63, 'n') + " started ")));
+  EXPECT_THAT(capture.Lines(), Contains(EndsWith("; Thread with name:" + std::string(63, 'n') + " stopped")));
+}
+
+TEST(ThreadTest, EndsWhenItsFunctionSaysSo) {
+  int runs = 0;
+  const auto thread = ThreadWrapper::CreateThread([&] { return ++runs < 3; });
+  ASSERT_TRUE(thread->Start());
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_TRUE(thread->Stop());
+  EXPECT_EQ(runs, 3);
+}
+
+TEST(ThreadTest, PriorityMapsToTheSystemsRange) {
+  const int expected[] = {16, 30, 44, 45, 46};
+  for (int level = 1; level <= 5; ++level) {
+    EXPECT_EQ(ConvertToSystemPriority(static_cast<ThreadPriority>(level), 15, 47), expected[level - 1]);
+  }
+}
+
+TEST(EventTest, WaitTakesTheSignal) {
+  const auto event = EventWrapper::Create();
+  EXPECT_EQ(event->Wait(0), kEventTimeout);
+  event->Set();
+  EXPECT_EQ(event->Wait(0), kEventSignalled);
+  EXPECT_EQ(event->Wait(0), kEventTimeout);
+  event->Set();
+  event->Reset();
+  EXPECT_EQ(event->Wait(0), kEventTimeout);
+}
+
+TEST(EventTest, SetWakesAllWaiters) {
+  const auto event = EventWrapper::Create();
+  std::vector<std::future<EventResult>> waiters;
+  std::atomic<int> waiting = 0;
+  for (int i = 0; i < 4; ++i) {
+    waiters.push_back(std::async(std::launch::async, [&] {
+      ++waiting;
+      return event->Wait(EventWrapper::kNoTimeLimit);
+    }));
+  }
+  while (waiting < 4) SleepMs(1);
+  SleepMs(50);  // for the last one to get from there into Wait
+  event->Set();
+  for (auto& waiter : waiters) EXPECT_EQ(waiter.get(), kEventSignalled);
+}
+
+int64_t Elapsed(const std::function<void()>& function) {
+  const int64_t start = TickTime::Milliseconds();
+  function();
+  return TickTime::Milliseconds() - start;
+}
+
+TEST(EventTest, PeriodicTimerSetsItAgainAndAgain) {
+  const auto event = EventWrapper::Create();
+  const int64_t elapsed = Elapsed([&] {
+    ASSERT_TRUE(event->StartTimer(true, 10));
+    EXPECT_FALSE(event->StartTimer(true, 10));
+    for (int i = 0; i < 20; ++i) ASSERT_EQ(event->Wait(5000), kEventSignalled);
+  });
+  EXPECT_GE(elapsed, 200);
+  EXPECT_TRUE(event->StopTimer());
+  event->Reset();
+  EXPECT_EQ(event->Wait(30), kEventTimeout);
+}
+
+TEST(EventTest, OneShotTimerRestarts) {
+  const auto event = EventWrapper::Create();
+  const int64_t elapsed = Elapsed([&] {
+    event->StartTimer(false, 100);
+    SleepMs(50);
+    EXPECT_TRUE(event->StartTimer(false, 100));
+    EXPECT_EQ(event->Wait(5000), kEventSignalled);
+  });
+  EXPECT_GE(elapsed, 150);
+  EXPECT_EQ(event->Wait(150), kEventTimeout);
+  event->StartTimer(false, 1);
+  EXPECT_EQ(event->Wait(5000), kEventSignalled);
+}
+
+class TestModule final : public Module {
+ public:
+  TestModule(int32_t interval, std::function<void()> process)
+      : interval_(interval), process_(std::move(process)) {}
+
+  int32_t TimeUntilNextProcess() override { return static_cast<int32_t>(next_ - TickTime::Milliseconds()); }
+  int32_t Process() override {
+    next_ = TickTime::Milliseconds() + interval_;
+    process_();
+    return 0;
+  }
+
+ private:
+  const int32_t interval_;
+  const std::function<void()> process_;
+  int64_t next_ = 0;
+};
+
+TEST(ProcessThreadTest, CallsModulesWhenDueNewestFirst) {
+  const auto thread = ProcessThread::CreateProcessThread("TestProcessThread");
+  EXPECT_EQ(thread->Stop(), 0);
+  std::string order;
+  const auto fast_done = EventWrapper::Create();
+  std::atomic<int> fast_calls = 0;
+  TestModule slow(100'000, [&] { order += 'S'; });
+  TestModule fast(20, [&] {
+    if (fast_calls == 0) order += 'F';
+    if (++fast_calls == 5) fast_done->Set();
+  });
+  EXPECT_EQ(thread->RegisterModule(&slow), 0);
+  EXPECT_EQ(thread->RegisterModule(&fast), 0);
+  EXPECT_EQ(thread->RegisterModule(&fast), -1);
+
+  const int64_t elapsed = Elapsed([&] {
+    ASSERT_EQ(thread->Start(), 0);
+    EXPECT_EQ(thread->Start(), -1);
+    EXPECT_EQ(fast_done->Wait(5000), kEventSignalled);
+  });
+  EXPECT_GE(elapsed, 80);
+  EXPECT_EQ(thread->DeRegisterModule(&fast), 0);
+  EXPECT_EQ(thread->DeRegisterModule(&fast), -1);
+  const int calls = fast_calls;
+  SleepMs(50);
+  EXPECT_EQ(fast_calls, calls);
+  EXPECT_EQ(thread->Stop(), 0);
+  EXPECT_EQ(order, "FS");
+  EXPECT_EQ(thread->DeRegisterModule(&slow), 0);
+}
+
+// A module that is always due must not keep others from the thread.
+TEST(ProcessThreadTest, BusyModuleLetsOthersIn) {
+  const auto thread = ProcessThread::CreateProcessThread();
+  TestModule busy(0, [] {});
+  TestModule other(0, [] {});
+  thread->RegisterModule(&busy);
+  thread->Start();
+  const int64_t elapsed = Elapsed([&] {
+    for (int i = 0; i < 20; ++i) {
+      thread->RegisterModule(&other);
+      thread->DeRegisterModule(&other);
+    }
+    EXPECT_EQ(thread->Stop(), 0);
+  });
+  EXPECT_LT(elapsed, 2000);
+  thread->DeRegisterModule(&busy);
+}
+
+}  // namespace
+}  // namespace VoctaRTC
