@@ -65,8 +65,8 @@ bench: deps
 fuzz: deps
 	cmake --preset asan
 	cmake --build --preset asan --target fuzzers
-	cd build/asan/fuzzers && ls $(FUZZERS) | xargs -P $$(nproc) -I {} ./{} -max_total_time=$(SECONDS) \
-	  -timeout=10 -rss_limit_mb=4096 -verbosity=0 -print_funcs=0 -artifact_prefix={}-
+	cd build/asan/fuzzers && ls $(FUZZERS) | xargs -P $$(nproc) -I {} env ./{} -max_total_time=$(SECONDS) \
+	  -timeout=10 -rss_limit_mb=4096 -verbosity=0 -print_funcs=0 -close_fd_mask=3 -artifact_prefix={}-
 
 # LENGTH is in seconds. Without a SEED it takes one, and prints it.
 soak: deps

@@ -1,5 +1,6 @@
 #include "testing/soak/guest.h"
 
+#include <malloc.h>
 #include <sys/prctl.h>
 
 #include <csignal>
@@ -179,6 +180,7 @@ void Guest::fault(const std::string& what) {
 // --- What the guest does
 
 void Guest::obey(const Order& order) {
+  if (order.kind == Order::kTrimHeap) malloc_trim(0);
   if (order.kind == Order::kEndEcho) m_voice.enterRoom(std::nullopt, std::nullopt);
   if (order.kind != Order::kBegin && order.kind != Order::kEnd) return;
   // A trouble may have begun in the life before this one.

@@ -14,7 +14,7 @@
 namespace soak {
 
 struct Order {
-  enum Kind { kReport, kBegin, kEnd, kEndEcho, kRelease };
+  enum Kind { kReport, kTrimHeap, kBegin, kEnd, kEndEcho, kRelease };
 
   Kind kind = kReport;
   Trouble trouble = kTroubleCount;  // that begins or ends

@@ -1,6 +1,7 @@
 #include "testing/soak/troubled_call.h"
 
 #include <cstdio>
+#include <numeric>
 #include <thread>
 
 #include "testing/calls/party.h"
@@ -18,6 +19,11 @@ constexpr int kLossOfPairPercent = 8;
 constexpr double kAudibleDb = -40;
 constexpr double kQuietDb = -50;
 constexpr double kMostGrowth = 0.1;
+constexpr milliseconds kShortestForMemory = 180s;
+
+double meanOf(const std::vector<double>& values) {
+  return std::reduce(values.begin(), values.end()) / values.size();
+}
 
 double inSeconds(milliseconds time) { return std::chrono::duration<double>(time).count(); }
 
@@ -129,15 +135,17 @@ void TroubledCall::setNetwork(int leastLossPercent) {
   if (m_ice) m_ice->setConditions(withLoss(kLossDown));
 }
 
+// Without the pages that were freed: the C library keeps those of each thread's heap, up to its busiest
+// moment.
 void TroubledCall::noteMemory(milliseconds time) {
+  if (m_length < kShortestForMemory) return;
   for (auto& [uid, guest] : m_guests) {
-    const double now = guest.ask().residentMb;
+    const double now = guest.ask({Order::kTrimHeap}).residentMb;
     // Only of those who have lived through the first minute.
     if (time < 10s) m_memory.try_emplace(uid);
     if (time < 60s || !m_memory.contains(uid)) continue;
-    Memory& memory = m_memory[uid];
-    if (time < 120s) memory.secondMinute = std::max(memory.secondMinute, now);
-    if (time >= m_length - 60s) memory.lastMinute = std::max(memory.lastMinute, now);
+    if (time < 120s) m_memory[uid].secondMinute.push_back(now);
+    if (time >= m_length - 60s) m_memory[uid].lastMinute.push_back(now);
   }
 }
 
@@ -218,12 +226,10 @@ void TroubledCall::checkWays() {
 }
 
 void TroubledCall::checkMemory() {
-  if (m_length < 180s) return;
   for (const auto& [uid, memory] : m_memory) {
-    std::printf("  user %u held %.1f MB in the second minute, %.1f MB in the last\n", uid,
-                memory.secondMinute, memory.lastMinute);
-    if (memory.lastMinute > memory.secondMinute * (1 + kMostGrowth))
-      fault("the memory of user " + std::to_string(uid) + " grows");
+    const double early = meanOf(memory.secondMinute), late = meanOf(memory.lastMinute);
+    std::printf("  user %u held %.1f MB in the second minute, %.1f MB in the last\n", uid, early, late);
+    if (late > early * (1 + kMostGrowth)) fault("the memory of user " + std::to_string(uid) + " grows");
   }
 }
 

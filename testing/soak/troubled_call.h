@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "testing/local_servers/local_ice_server.h"
 #include "testing/local_servers/local_servers.h"
@@ -25,10 +26,10 @@ class TroubledCall {
   // Whether a guest has what it should have of a user who sends.
   using Condition = std::function<bool(const Status&, uint32_t sender)>;
 
-  // The most that a guest's process has held, in MB.
+  // What a guest's process has held, in MB.
   struct Memory {
-    double secondMinute = 0;
-    double lastMinute = 0;
+    std::vector<double> secondMinute;
+    std::vector<double> lastMinute;
   };
 
   void start(uint32_t uid);
