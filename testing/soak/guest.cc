@@ -66,6 +66,13 @@ class Guest {
     int missed = 0;  // of those it has reported, not yet passed; a stream that ends has one report for all
   };
 
+  // It is a fault once a later message shows that the writer had stayed: what the end of a stream has
+  // overtaken comes in any order.
+  struct Disorder {
+    int64_t time = 0;
+    std::string what;
+  };
+
   testing::Party& party() { return m_video->party(); }
   bool has(Trouble trouble) const { return m_troubleUntil[trouble] == CallClock::time_point::max(); }
   bool isAudience() const { return m_setting.isAudience(m_options.uid) != has(kOtherRole); }
@@ -101,6 +108,7 @@ class Guest {
   int m_messagesWritten = 0;
   CallClock::time_point m_nextMessage;
   std::map<uint32_t, Reading> m_readings;
+  std::map<int64_t, Disorder> m_disorders;  // by the stay
 
   std::mutex m_statusLock;  // pictures come on the engine's threads
   Status m_status;
@@ -343,9 +351,15 @@ void Guest::readMessage(std::istream& message) {
   now.missed = std::max(before.missed - gap, 0);
   m_readings[uid] = now;
   const bool isReportedGap = gap > 0 && (before.isBroken || gap <= before.missed);
+  if (const auto disorder = m_disorders.find(now.stay);
+      disorder != m_disorders.end() && written > disorder->second.time) {
+    fault(disorder->second.what);
+    m_disorders.erase(disorder);
+  }
   if (gap && !isReportedGap) {
-    fault("reads message " + std::to_string(now.number) + " of user " + std::to_string(uid) + " after " +
-          std::to_string(before.number));
+    m_disorders.try_emplace(
+        now.stay, Disorder{ticksNow(), "reads message " + std::to_string(now.number) + " of user " +
+                                           std::to_string(uid) + " after " + std::to_string(before.number)});
   }
   std::lock_guard lock(m_statusLock);
   m_status.lastMessageWritten[uid] = CallClock::time_point(CallClock::duration(written));
@@ -357,6 +371,9 @@ void Guest::readMessage(std::istream& message) {
 
 void beGuest(const Options& options) {
   prctl(PR_SET_PDEATHSIG, SIGKILL);
+  // Else each thread's heap keeps megabytes free at its top, where trimming doesn't reach.
+  mallopt(M_TRIM_THRESHOLD, 128 << 10);
+  mallopt(M_MMAP_THRESHOLD, 4 << 20);
   std::thread([] {}).join();  // with the first thread, the thread sanitizer starts one of its own
   Guest guest(options);
   guest.serve();

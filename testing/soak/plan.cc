@@ -89,7 +89,7 @@ std::vector<Step> makePlan(const Setting& setting, milliseconds length, uint32_t
     uint32_t uid = dealer.victimOf(trouble);
     // It would be lost on somebody who is dead. The first user never is.
     while (trouble > kKilled && time < lastsUntil[{kKilled, uid}]) uid = dealer.victimOf(trouble);
-    const milliseconds duration(dealer.draw(kind.durationMs));
+    const milliseconds duration = std::min(milliseconds(dealer.draw(kind.durationMs)), length / 3);
     const milliseconds end =
         std::min(time + duration, kind.isNoticedLate ? length - std::min(kTimeToNotice, length / 4) : length);
     const milliseconds begin = kind.isNoticedLate ? std::max(interval, end - duration) : time;

@@ -1,7 +1,7 @@
 #include "testing/soak/troubled_call.h"
 
+#include <algorithm>
 #include <cstdio>
-#include <numeric>
 #include <thread>
 
 #include "testing/calls/party.h"
@@ -14,6 +14,8 @@ using namespace vocta::rtc::testing;
 constexpr milliseconds kTimeToRecover = 5s;
 // Messages need only come: each that is missing holds back those behind it for up to 5 s.
 constexpr milliseconds kTimeToRead = 30s;
+// After trouble an audience hears all up to 3.2 s late, and a level is that of a whole second.
+constexpr milliseconds kTimeToFallSilent = 10s;
 constexpr milliseconds kOvertime = 15s;
 constexpr int kLossOfPairPercent = 8;
 constexpr double kAudibleDb = -40;
@@ -21,8 +23,10 @@ constexpr double kQuietDb = -50;
 constexpr double kMostGrowth = 0.1;
 constexpr milliseconds kShortestForMemory = 180s;
 
-double meanOf(const std::vector<double>& values) {
-  return std::reduce(values.begin(), values.end()) / values.size();
+// Neither a shared screen nor a time away moves it.
+double medianOf(std::vector<double> values) {
+  std::ranges::sort(values);
+  return values.at(values.size() / 2);
 }
 
 double inSeconds(milliseconds time) { return std::chrono::duration<double>(time).count(); }
@@ -201,15 +205,17 @@ void TroubledCall::checkVoices() {
   milliseconds longest = 0s;
   for (auto& [speaker, guest] : m_guests) {
     if (m_setting.isAudience(speaker)) continue;
-    const auto awaitLevel = [&, speaker = speaker](const std::string& what, bool (*isRight)(double)) {
-      return await(what, kTimeToRecover, [&](const Status& status, uint32_t sender) {
+    const auto awaitLevel = [&, speaker = speaker](const std::string& what, milliseconds limit,
+                                                   bool (*isRight)(double)) {
+      return await(what, limit, [&](const Status& status, uint32_t sender) {
         return sender != speaker || isRight(status.heardDb);
       });
     };
     tellAll({Order::kBegin, kSilent});
-    awaitLevel("hears no silence before", [](double db) { return db < kQuietDb; });
+    awaitLevel("hears no silence before", kTimeToFallSilent, [](double db) { return db < kQuietDb; });
     guest.ask({Order::kEnd, kSilent});
-    longest = std::max(longest, awaitLevel("doesn't hear", [](double db) { return db > kAudibleDb; }));
+    longest = std::max(longest,
+                       awaitLevel("doesn't hear", kTimeToRecover, [](double db) { return db > kAudibleDb; }));
   }
   std::printf("  each voice in turn, after at most %.1f s\n", inSeconds(longest));
 }
@@ -227,7 +233,7 @@ void TroubledCall::checkWays() {
 
 void TroubledCall::checkMemory() {
   for (const auto& [uid, memory] : m_memory) {
-    const double early = meanOf(memory.secondMinute), late = meanOf(memory.lastMinute);
+    const double early = medianOf(memory.secondMinute), late = medianOf(memory.lastMinute);
     std::printf("  user %u held %.1f MB in the second minute, %.1f MB in the last\n", uid, early, late);
     if (late > early * (1 + kMostGrowth)) fault("the memory of user " + std::to_string(uid) + " grows");
   }

@@ -10,6 +10,9 @@ namespace VoctaRTC {
 namespace {
 
 constexpr int64_t kExpiryMs = 15'000;
+// With more than both, play-out stands still.
+constexpr int64_t kMaxPullPauseMs = 500;
+constexpr int kMaxPushesBetweenPulls = 25;
 constexpr float kNoiseBytesPerFactorE = 93.8f;
 
 constexpr int kPayloadTypeMask = 0x7F;
@@ -45,6 +48,9 @@ AudioPlayer::AudioPlayer(uint32_t uid, Statistics& engine)
 int AudioPlayer::PushPayload(std::span<const uint8_t> payload, int payload_type, uint32_t timestamp,
                              uint16_t sequence_number) {
   last_received_ms_ = TickTime::Milliseconds();
+  if (pushes_since_pull_ >= kMaxPushesBetweenPulls && last_received_ms_ - last_pull_ms_ > kMaxPullPauseMs)
+    return 0;
+  ++pushes_since_pull_;
   const int decoder_type = DecoderType(payload_type, payload);
   CodecInst codec;
   const bool is_ready = GetReceiveCodec(codec) == 0 && codec.payload_type == decoder_type;
@@ -68,14 +74,15 @@ int AudioPlayer::InitializeDecoder(int payload_type) {
 }
 
 int AudioPlayer::PullFrame(AudioFrame& frame) {
+  last_pull_ms_ = TickTime::Milliseconds();
+  pushes_since_pull_ = 0;
   const int sample_rate_hz = frame.sample_rate_hz_;
   const int result = coding_->PlayoutData10Ms(sample_rate_hz, &frame);
   if (result != 0) SetSilence(frame, sample_rate_hz, 1);
   if (!MeasureDepth()) return -1;
 
   if (neteq_ != nullptr) {
-    const int64_t now_ms = TickTime::Milliseconds();
-    const int64_t times[] = {now_ms, now_ms};
+    const int64_t times[] = {last_pull_ms_, last_pull_ms_};
     const uint16_t sequence_number = 0;
     neteq_->GetJitterStatisticsByPkt(uid_, times, &sequence_number);
   }

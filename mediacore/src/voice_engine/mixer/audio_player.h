@@ -23,7 +23,8 @@ class AudioPlayer {
   void SetJitterStatistics(ChENetEQ* statistics) { neteq_ = statistics; }
 
   // The payload type decides on the decoder. Bit 7 marks the second encoder. Returns 1 when the payload came
-  // too late.
+  // too late. While nobody pulls it is dropped: once the loudspeaker is back, all would be heard that much
+  // later.
   int PushPayload(std::span<const uint8_t> payload, int payload_type, uint32_t timestamp,
                   uint16_t sequence_number);
   // Fills the frame with the next 10 ms at its sample rate, whatever happens. Fails when the jitter buffer
@@ -77,6 +78,8 @@ class AudioPlayer {
   ChENetEQ* neteq_ = nullptr;
 
   int64_t last_received_ms_;
+  int64_t last_pull_ms_ = last_received_ms_;
+  int pushes_since_pull_ = 0;
   uint8_t background_noise_ = 0;
   std::tuple<int, int, int> pack_size_ = {0, 1, 0};
   Period period_;

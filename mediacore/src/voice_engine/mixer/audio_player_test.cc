@@ -60,6 +60,22 @@ TEST_F(AudioPlayerTest, ThePayloadTypeChoosesTheDecoder) {
   EXPECT_EQ(PayloadTypeInUse(), kL16At16kHz);
 }
 
+TEST_F(AudioPlayerTest, DoesNotStayBehindAfterPlayoutStoodStill) {
+  const std::vector<uint8_t> sound = L16(sounds::ToneBlock(400, 8000, 16000));
+  Pull();
+  for (int i = 0; i < 290; ++i) {
+    Push(sound, kL16At16kHz);
+    TickTime::AdvanceFakeClock(10);
+  }
+  for (int i = 0; i < 200; ++i) {
+    Push(sound, kL16At16kHz);
+    Pull();
+  }
+  uint32_t played = 0;
+  ASSERT_EQ(player.PlayoutTSNir(played), 0);
+  EXPECT_LT(next_ * 160 - played, 16000u);
+}
+
 TEST_F(AudioPlayerTest, SaysWhyAPayloadWasRefused) {
   const std::vector<uint8_t> cut_off = {0x80 | kL16At16kHz, 0};
   EXPECT_EQ(Push(cut_off, 127), -1);

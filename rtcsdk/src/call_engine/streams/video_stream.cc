@@ -19,6 +19,8 @@ constexpr int kMaxAge = 1024;
 // So is a first copy that comes this long after the newest packet: a sender counts from 0 whenever its camera
 // starts.
 constexpr uint64_t kMaxLatenessMs = 1000;
+// A resent packet further ahead stems from before that. To follow it would shut out the fresh ones.
+constexpr int kMaxResentLead = 64;
 
 int smooth(int old, int sample) { return static_cast<int>(0.9 * old + 0.1 * sample); }
 
@@ -67,6 +69,8 @@ bool VideoStream::addPacket(uint16_t seq, bool isResent) {
     Slot& slot = m_window[m_window.size() - 1 - age];
     if (slot.isReceived) return false;
     slot.isReceived = true;
+  } else if (isResent && !m_isEmpty && std::abs(age) > kMaxResentLead) {
+    return false;
   } else {
     moveWindowTo(seq);
   }

@@ -86,6 +86,7 @@ TEST_F(LiveVideoTest, FollowsASenderWhoCountsAnew) {
   resent.receiveFlags = VideoLinkPacket::kResent;
   EXPECT_FALSE(stream.onPacket(resent));
   EXPECT_TRUE(stream.onPacket(packet(20)));
+  EXPECT_FALSE(stream.onPacket(resent));  // it was still on its way
   EXPECT_TRUE(stream.onPacket(packet(22)));
   EXPECT_FALSE(stream.onPacket(packet(22)));
   run(50);
