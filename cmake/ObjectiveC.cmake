@@ -36,9 +36,13 @@ target_include_directories(foundation SYSTEM INTERFACE
 target_link_libraries(foundation INTERFACE ${BLOCKS_RUNTIME} ${GNUSTEP_BASE} ${OBJC_RUNTIME})
 
 # A sanitizer looks for its suppressions in the program itself, so every program gets them.
+set(is_program $<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>)
 if(RTC_SANITIZE)
   add_library(sanitizer_suppressions INTERFACE)
   target_sources(sanitizer_suppressions INTERFACE
-    $<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:${CMAKE_SOURCE_DIR}/platform/sanitizer_suppressions.c>)
+    $<${is_program}:${CMAKE_SOURCE_DIR}/platform/sanitizers/suppressions.c>)
   link_libraries(sanitizer_suppressions)
+endif()
+if(RTC_SANITIZE STREQUAL "thread")
+  target_sources(foundation INTERFACE $<${is_program}:${CMAKE_SOURCE_DIR}/platform/sanitizers/references.mm>)
 endif()

@@ -22,6 +22,15 @@ static int ownReleases = 0;
 }
 @end
 
+@interface Numbered : NSObject {
+ @public
+  int number;
+}
+@end
+
+@implementation Numbered
+@end
+
 @interface SelfReleasing : NSObject
 @end
 
@@ -73,6 +82,20 @@ TEST(WeakReferencesTest, ALoadRacesTheLastRelease) {
   isOver = true;
   reader.join();
   EXPECT_EQ(living, 0);
+}
+
+// The flag orders the threads without the thread sanitizer's notice: it must follow the reference itself.
+TEST(ReferencesTest, TheLastOwnerFreesWhatAnotherThreadUsed) {
+  Numbered* const object = [[Numbered new] retain];
+  std::atomic<bool> isDone = false;
+  std::thread other([&] {
+    ++object->number;
+    [object release];
+    isDone.store(true, std::memory_order_relaxed);
+  });
+  while (!isDone.load(std::memory_order_relaxed)) std::this_thread::yield();
+  [object release];
+  other.join();
 }
 
 }  // namespace
