@@ -138,6 +138,8 @@ void BcManager::OnOutgoingMessage() {
 
 void BcManager::UpdateInfoAfterEncodeAFrame(uint32_t frame_number) {
   std::scoped_lock hold(lock_);
+  // No report is ahead of the encoder: there is a new one, which counts anew.
+  if (state_.store.HasReached(frame_number)) state_.store = {};
   rates_.round_trip.OnEncoded(frame_number, NowMs());
 }
 

@@ -196,6 +196,17 @@ TEST_F(BcManagerTest, ResetsWhenTheNumberingBeginsAgain) {
   EXPECT_THAT(Store(), IsEmpty());
 }
 
+TEST_F(BcManagerTest, BelievesTheReportsOfANewEncodersFrames) {
+  ReceiveFrame(30);
+  manager_.ResetPositionInGoodBadInfoSend(30);
+  manager_.UpdateInfoAfterEncodeAFrame(0);
+  ReceiveFrame(31);  // of the old one
+  manager_.UpdateInfoAfterEncodeAFrame(1);
+  ReceiveFrame(1);
+  EXPECT_THAT(Store(), ElementsAre(1));
+  EXPECT_EQ(manager_.StartFrameNumberSend(), 1u);
+}
+
 TEST_F(BcManagerTest, AsksForAKeyFrameOnRequestOrSilence) {
   clock_.Advance(9000);
   manager_.OnOutgoingMessage();

@@ -12,7 +12,7 @@ constexpr uint32_t kPollMs = 10;
 constexpr int64_t kStallMs = 5000;
 constexpr int kKeyFrameReports = 3;
 
-// A frame number this small and this far behind belongs to a new numbering.
+// A frame number this small belongs to a new numbering if it is this far behind, or its picture is newer.
 constexpr int64_t kLastFrameOfRestart = 99;
 constexpr int64_t kRestartDistance = 60;
 
@@ -119,7 +119,8 @@ FecDecoder::DecodeResult FecDecoder::InsertPacket(const RecvPacketInfo& info, st
 
 FecDecoder::DecodeResult FecDecoder::DropLatePacket(const RecvPacketInfo& info) {
   const int64_t behind = frames_.last_output_frame() - info.frame_number;
-  if (info.frame_number <= kLastFrameOfRestart && behind > kRestartDistance) {
+  if (info.frame_number <= kLastFrameOfRestart &&
+      (behind > kRestartDistance || frames_.IsNewer(info.timestamp))) {
     Trace::Add(kTraceWarning, kTraceRtpRtcp, -1, "Fec decoder reset, last output frn %u curr %u",
                static_cast<uint32_t>(frames_.last_output_frame()), info.frame_number);
     ResetStatus();
@@ -139,6 +140,11 @@ bool FecDecoder::TakeReadyFrame(int64_t now_ms) {
     pictures_.ReportUpTo(frame->frame_number());
     pictures_.SetStatus(frame->frame_number(), true);
     send_good_bad_picture(true);
+  }
+  if (frames_.DropBacklog()) {
+    Trace::Add(kTraceWarning, kTraceRtpRtcp, -1, "Decoder is too slow, all frames before %u dropped",
+               static_cast<uint32_t>(frame->frame_number()));
+    RequestKeyFrame();
   }
   return true;
 }
@@ -200,6 +206,10 @@ void FecDecoder::OnDecodingResult(bool key_frame, int result) {
 
 void FecDecoder::send_intra_request() {
   std::scoped_lock hold(lock_);
+  RequestKeyFrame();
+}
+
+void FecDecoder::RequestKeyFrame() {
   bc_manager_->SendBcMessage(BackChannelMessage::Of(kIntraRequestMessage));
 }
 

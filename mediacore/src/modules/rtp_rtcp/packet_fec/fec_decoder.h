@@ -42,7 +42,8 @@ class FecDecoder : public DecoderStatusCallback {
   explicit FecDecoder(uint32_t uid, bool buffering = false);
   ~FecDecoder() override;
 
-  // Frames wait until there is a receiver.
+  // Frames wait until there is a receiver. When too many wait, only the newest stays, and a key frame is
+  // asked for.
   void RegisterDecodeCallBack(FecFrameReceiver* unpacker) { unpacker_ = unpacker; }
   // Reports go through it, at first through the one of the process. It has to outlive the decoder's thread.
   void set_bc_manager(BcManager* manager);
@@ -83,6 +84,7 @@ class FecDecoder : public DecoderStatusCallback {
   bool TakeReadyFrame(int64_t now_ms);
   void ResetStatus();
   void ResetIfStalled(int64_t now_ms);
+  void RequestKeyFrame();
   void send_good_bad_picture(bool repeat);
   void ReportNetworkStatistics(const RateMeter::Result& rate);
   void send_network_statistics(const RateMeter::Result& rate, const PacketWindow::Loss& loss);

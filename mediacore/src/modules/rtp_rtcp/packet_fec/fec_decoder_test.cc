@@ -231,12 +231,34 @@ TEST_F(FecDecoderTest, BeginsAgainWithItsSenderOrAfterAStall) {
   EXPECT_THAT(delivered_, ElementsAre(500, 400, 151));
 }
 
+TEST_F(FecDecoderTest, BeginsAgainWithASenderThatHadJustBegun) {
+  Stream(0, 9);
+  EXPECT_EQ(decoder_.Decode(Frame(8)[0], false), 0);
+  delivered_.clear();
+  first_timestamp_ = 10 * 3600;
+  EXPECT_EQ(decoder_.Decode(Frame(0)[0], true), -4);
+  Stream(0, 2);
+  EXPECT_THAT(delivered_, ElementsAre(0, 1, 2));
+}
+
 TEST_F(FecDecoderTest, AssemblesSixteenFramesAtMost) {
   for (uint32_t number = 0; number <= 16; ++number) Send(number, 0b111000);
   Send(1, 0b110111);
   Send(0, 0b110111);
   Pass(31);
   EXPECT_THAT(delivered_, ElementsAre(1));
+}
+
+TEST_F(FecDecoderTest, BeginsAnewWithAKeyFrameWhenTooManyFramesWait) {
+  decoder_.RegisterDecodeCallBack(nullptr);
+  for (uint32_t number = 0; number < 360; ++number) Send(number);
+  EXPECT_THAT(reports_.Of(kIntraRequestMessage), IsEmpty());
+  Send(360);
+  Send(361);
+  EXPECT_THAT(reports_.Of(kIntraRequestMessage), ElementsAre("aaaa030000"));
+  decoder_.RegisterDecodeCallBack(this);
+  Send(362);
+  EXPECT_THAT(delivered_, ElementsAre(360, 361, 362));
 }
 
 TEST_F(FecDecoderTest, DropsBadPacketsAndGoesOn) {

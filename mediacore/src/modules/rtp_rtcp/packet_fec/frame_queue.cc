@@ -9,6 +9,8 @@ constexpr size_t kMaxAssembling = 16;
 constexpr int64_t kGapWaitMs = 30;
 constexpr size_t kMaxHeldFrames = 180;
 constexpr int64_t kMaxHoldMs = 150;
+// More than the video delay holds back, and than a network that stood still brings at once.
+constexpr size_t kMaxWaitingFrames = 2 * kMaxHeldFrames;
 constexpr size_t kMaxSpareMemory = 768 * 1024;
 
 }  // namespace
@@ -58,8 +60,15 @@ const RecvRingBuf* FrameQueue::IsAnyFrameReady2Decode(int64_t now) {
 const RecvRingBuf* FrameQueue::Take(Frames::iterator frame, int64_t now) {
   flow_.last_output_frame = frame->frame_number();
   flow_.last_output_time = now;
+  flow_.last_taken_timestamp = frame->first_packet().timestamp;
   output_queue_.splice(output_queue_.end(), assembling_, frame);
   return &*frame;
+}
+
+bool FrameQueue::DropBacklog() {
+  if (output_queue_.size() <= kMaxWaitingFrames) return false;
+  while (output_queue_.size() > 1) RecycleFront(output_queue_);
+  return true;
 }
 
 FrameQueue::Frames FrameQueue::Release(uint32_t video_delay, int64_t now) {

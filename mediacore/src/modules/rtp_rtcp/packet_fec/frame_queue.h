@@ -25,12 +25,18 @@ class FrameQueue {
                int64_t now);
   // Takes the next frame if it is complete, or a later one once a gap has been waited for long enough.
   const RecvRingBuf* IsAnyFrameReady2Decode(int64_t now);
+  // Whether too many frames were waiting to be decoded. Then all but the newest are gone.
+  bool DropBacklog();
   // The oldest frame that was taken, or nothing while it is held back. The delay is in ticks of 90 kHz.
   Frames Release(uint32_t video_delay, int64_t now);
   void Recycle(Frames& frames);
 
   int64_t last_output_frame() const { return flow_.last_output_frame; }
   int64_t last_output_time() const { return flow_.last_output_time; }
+  // Whether a picture is newer than the last frame that was taken.
+  bool IsNewer(uint32_t timestamp) const {
+    return static_cast<int32_t>(timestamp - flow_.last_taken_timestamp) > 0;
+  }
 
  private:
   struct Flow {
@@ -38,7 +44,8 @@ class FrameQueue {
     int64_t last_output_time = kNone;
     int64_t wait_start = kNone;        // since when a complete frame stands behind a gap
     int64_t queue_wait_start = kNone;  // since when the video delay holds a frame back
-    uint32_t last_output_timestamp = 0;
+    uint32_t last_taken_timestamp = 0;
+    uint32_t last_output_timestamp = 0;  // of the last that was released
   };
 
   const RecvRingBuf* Take(Frames::iterator frame, int64_t now);

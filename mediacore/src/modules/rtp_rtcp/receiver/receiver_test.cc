@@ -137,6 +137,16 @@ TEST_F(ReceiveStatisticsTest, CountsLossAndWraps) {
   EXPECT_EQ(all_->GetActiveStatisticians().size(), 0u);
 }
 
+TEST_F(ReceiveStatisticsTest, CountsLossFromNumberZeroAndAcrossAWrap) {
+  for (const uint16_t first : {0, 65530}) {
+    for (const int offset : {0, 1, 3}) Receive(first + offset);
+    EXPECT_EQ(Report().fraction_lost, 255 / 4) << first;
+    for (const int offset : {4, 5, 7}) Receive(first + offset);
+    EXPECT_EQ(Report().fraction_lost, 255 / 4) << first;
+    stream().ResetStatistics();
+  }
+}
+
 TEST_F(ReceiveStatisticsTest, MeasuresJitter) {
   for (uint16_t number = 0; number < 200; ++number) {
     Receive(number, 1'000'000 + number * 3600);

@@ -81,7 +81,9 @@ StreamStatisticianImpl::Report StreamStatisticianImpl::MakeReport() const {
   const uint16_t highest = counters_.highest_sequence_number;
   const Report last = counters_.last_report.value_or(
       Report{.highest_sequence_number = static_cast<uint16_t>(counters_.first_sequence_number - 1)});
-  const uint32_t expected = std::max(highest - last.highest_sequence_number, 0);
+  // A number that is smaller has wrapped, unless it lies so far back that the sender has begun again.
+  const auto ahead = static_cast<uint16_t>(highest - last.highest_sequence_number);
+  const uint32_t expected = highest >= last.highest_sequence_number || ahead < 0x8000 ? ahead : 0;
   const uint32_t missing = expected - std::min(counters_.packets() - last.packets, expected);
 
   Statistics statistics = last.statistics;

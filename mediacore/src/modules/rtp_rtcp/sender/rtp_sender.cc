@@ -80,9 +80,9 @@ uint16_t RTPSender::SequenceNumber() const {
   return sequence_number_;
 }
 
-uint16_t RTPSender::IncrementSequenceNumber() {
+uint16_t RTPSender::IncrementSequenceNumber(int32_t stream_index) {
   std::scoped_lock hold(send_lock_);
-  return sequence_number_++;
+  return stream_index == 0 ? sequence_number_++ : low_stream_sequence_number_++;
 }
 
 void RTPSender::SetStartTimestamp(uint32_t timestamp, bool force) {
@@ -245,12 +245,11 @@ uint16_t RTPSender::BuildRTPheader(uint8_t* packet, const RtpHeaderFields& field
   timestamp_ = fields.capture_timestamp ? start_timestamp_ + *fields.capture_timestamp : timestamp_ + 1;
   capture_time_ms_ = fields.capture_time_ms;
   last_packet_marker_bit_ = fields.marker;
-  RTPHeader header{
-      .marker_bit = fields.marker,
-      .payload_type = static_cast<uint8_t>(fields.payload_type),
-      .sequence_number = fields.stream_index == 0 ? sequence_number_++ : low_stream_sequence_number_++,
-      .timestamp = timestamp_,
-      .ssrc = ssrc_};
+  RTPHeader header{.marker_bit = fields.marker,
+                   .payload_type = static_cast<uint8_t>(fields.payload_type),
+                   .sequence_number = IncrementSequenceNumber(fields.stream_index),
+                   .timestamp = timestamp_,
+                   .ssrc = ssrc_};
   if (fields.plain) return RtpUtility::WriteRtpHeader(header, packet);
   if (include_csrcs_) {
     header.csrc_count = static_cast<uint8_t>(csrcs_.size());

@@ -139,7 +139,7 @@ class RTPSender final : public RTPSenderInterface {
   uint32_t SSRC() const override;
   uint32_t Timestamp() const override;
   uint16_t SequenceNumber() const override;
-  uint16_t IncrementSequenceNumber() override;
+  uint16_t IncrementSequenceNumber(int32_t stream_index) override;
   uint16_t BuildRTPheader(uint8_t* packet, const RtpHeaderFields& fields) override;
   uint16_t RTPHeaderLength() const override;
   uint16_t MaxPayloadLength() const override { return max_payload_length_; }

@@ -54,9 +54,10 @@ class RTPSenderInterface {
   virtual uint32_t SSRC() const = 0;
   // Of the last header.
   virtual uint32_t Timestamp() const = 0;
-  // The main stream's next one; the second also uses it up.
+  // The main stream's next one.
   virtual uint16_t SequenceNumber() const = 0;
-  virtual uint16_t IncrementSequenceNumber() = 0;
+  // Uses up that stream's next one.
+  virtual uint16_t IncrementSequenceNumber(int32_t stream_index) = 0;
 
   // Uses up a sequence number, and returns the length.
   virtual uint16_t BuildRTPheader(uint8_t* packet, const RtpHeaderFields& fields) = 0;

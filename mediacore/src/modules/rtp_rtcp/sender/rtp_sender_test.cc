@@ -189,6 +189,17 @@ TEST_F(VideoSender, ProtectsTheBaseLayerWithUlpfec) {
   EXPECT_EQ(sender_.BitrateSent(), sender_.VideoBitrateSent() + sender_.FecOverheadRate());
 }
 
+TEST_F(VideoSender, ProtectsEachStreamByItself) {
+  sender_.SetGenericFECStatus(true, 116, 117);
+  sender_.SetFecParameters({}, {.protection_factor = 128, .max_fec_frames = 2});
+  std::vector<std::vector<uint16_t>> numbers(2);
+  for (const int32_t stream : {0, 1, 0, 0, 1}) Send(kGeneric, 100, stream);
+  for (size_t i = 0; i < sent_.size(); ++i) {
+    numbers[transport_.places[i].stream_index].push_back(HeaderOf(sent_[i]).sequence_number);
+  }
+  EXPECT_THAT(numbers, ElementsAre(ElementsAre(256, 257, 258, 259), ElementsAre(256, 257, 258)));
+}
+
 class AudioSender : public SenderTest {
  protected:
   AudioSender() : SenderTest(true) {

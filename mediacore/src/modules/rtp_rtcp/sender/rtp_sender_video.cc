@@ -52,7 +52,8 @@ int32_t RTPSenderVideo::SendVideo(RtpVideoCodecTypes codec_type, const OutgoingF
     return 0;
   }
   const Ulpfec settings = ulpfec();
-  producer_.SetFecParameters(frame.type == kVideoFrameKey ? settings.key : settings.delta, 0);
+  ProducerOf(frame.stream_index)
+      .SetFecParameters(frame.type == kVideoFrameKey ? settings.key : settings.delta, 0);
   switch (codec_type) {
     case kRtpVideoGeneric:
     case kRtpVideoH264:
@@ -166,21 +167,25 @@ int32_t RTPSenderVideo::SendVideoPacket(std::span<uint8_t> packet, size_t header
   const Ulpfec settings = ulpfec();
   if (!settings.enabled) return SendCounted(packet, header_length, options, video_bitrate_);
 
+  const int32_t stream_index = options.place.stream_index;
   RedPacket red = ProducerFec::BuildRedPacket(packet, header_length, settings.red_payload_type);
-  int32_t result =
-      SendCounted(red.data(), header_length,
-                  {.capture_time_ms = options.capture_time_ms, .storage = options.storage}, video_bitrate_);
+  int32_t result = SendCounted(red.data(), header_length,
+                               {.capture_time_ms = options.capture_time_ms,
+                                .storage = options.storage,
+                                .place = {.stream_index = stream_index}},
+                               video_bitrate_);
   if (!protect) return result;
 
   // A protected packet that couldn't be sent may yet be rebuilt.
-  result = producer_.AddRtpPacketAndGenerateFec(packet);
+  ProducerFec& producer = ProducerOf(stream_index);
+  result = producer.AddRtpPacketAndGenerateFec(packet);
   if (result != 0) return result;
   SendOptions fec_options = options;
   fec_options.storage = StorageFor(kRetransmitFecPackets);
-  while (producer_.FecAvailable()) {
+  while (producer.FecAvailable()) {
     std::optional<RedPacket> fec =
-        producer_.GetFecPacket(settings.red_payload_type, settings.fec_payload_type,
-                               rtp_sender_.IncrementSequenceNumber(), header_length);
+        producer.GetFecPacket(settings.red_payload_type, settings.fec_payload_type,
+                              rtp_sender_.IncrementSequenceNumber(stream_index), header_length);
     result |= SendCounted(fec->data(), header_length, fec_options, fec_overhead_bitrate_);
   }
   return result;

@@ -65,6 +65,10 @@ class RTPSenderVideo final : public IBcSender {
   };
 
   Ulpfec ulpfec() const;
+  // A FEC packet protects one stream alone.
+  ProducerFec& ProducerOf(int32_t stream_index) {
+    return stream_index == 0 ? main_stream_producer_ : low_stream_producer_;
+  }
   StorageType StorageFor(RetransmissionMode kind) const;
 
   void SendEvp(const OutgoingFrame& frame);
@@ -92,7 +96,8 @@ class RTPSenderVideo final : public IBcSender {
   FecEncoder main_stream_encoder_;
   FecEncoder low_stream_encoder_;
   ForwardErrorCorrection ulpfec_generator_{id_};
-  ProducerFec producer_{&ulpfec_generator_};
+  ProducerFec main_stream_producer_{&ulpfec_generator_};
+  ProducerFec low_stream_producer_{&ulpfec_generator_};
 };
 
 }  // namespace VoctaRTC

@@ -175,7 +175,8 @@ void ForwardErrorCorrection::ResetState(RecoveredPacketList* recovered) {
 int32_t ForwardErrorCorrection::DecodeFEC(ReceivedPacketList* received, RecoveredPacketList* recovered) {
   // After a long gap, nothing in a full window belongs to what comes now.
   if (!received->empty() && recovered->size() == kMaxMediaPackets &&
-      std::abs(received->front().seq_num - recovered->back().seq_num) > kMaxMediaPackets) {
+      std::abs(static_cast<int16_t>(received->front().seq_num - recovered->back().seq_num)) >
+          kMaxMediaPackets) {
     ResetState(recovered);
   }
   for (const ReceivedPacket& packet : *received) {

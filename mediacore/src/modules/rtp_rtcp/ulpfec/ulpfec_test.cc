@@ -140,6 +140,16 @@ TEST_F(Ulpfec, RebuildsRunsAndChainsOfLosses) {
   }
 }
 
+TEST_F(Ulpfec, KeepsItsWindowWhenTheNumbersWrap) {
+  for (uint16_t number = 65486; number < 65534; ++number) Receive(Red(Media(number, true, Bytes(1))));
+  output_.recovered.clear();
+  const Packets media = Frame({65534, 65535, 0, 1});
+  const Packets fec = Protect(media, {1});
+  for (const int received : {1, 2, 3}) Receive(Red(media[received]));
+  for (const Bytes& packet : fec) Receive(packet);
+  EXPECT_THAT(output_.recovered, ElementsAre(media[1], media[2], media[3], media[0]));
+}
+
 TEST_F(Ulpfec, DropsWhatDoesNotFitAndGoesOn) {
   for (const std::string& red :
        {std::string(), std::string("e00000"), std::string("e0000401 75 aa"), std::string("e0000001 f5 aa"),
