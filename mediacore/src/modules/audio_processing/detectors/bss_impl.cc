@@ -9,6 +9,11 @@ bool BssImpl::is_interference_signal() const {
   return is_enabled() && VrtcBss_GetTargetSignalProb(handle(0)) < 0.3f;
 }
 
+int BssImpl::Initialize() {
+  delays_ = {};
+  return Component::Initialize();
+}
+
 int BssImpl::ProcessCaptureAudio(AudioBuffer& audio) {
   if (!is_enabled() || audio.num_channels() != 2 ||
       audio.samples_per_split_channel() != AudioBuffer::kBandLength) {
@@ -22,8 +27,13 @@ int BssImpl::ProcessCaptureAudio(AudioBuffer& audio) {
                       high.data()) != 0) {
     return kApmFailed;
   }
+  delays_[0].Process(high);
   std::ranges::copy(low, other_low.begin());
   std::ranges::copy(high, other_high.begin());
+  if (audio.samples_per_channel() == AudioBuffer::kMaxFrameLength) {
+    delays_[1].Process(audio.extra_pass_split_data(0));
+    std::ranges::copy(audio.extra_pass_split_data(0), audio.extra_pass_split_data(1).begin());
+  }
   return 0;
 }
 

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 
 #include "modules/audio_processing/audio_buffer.h"
+#include "modules/audio_processing/band_delay.h"
 #include "modules/audio_processing/detectors/vrtc_bss.h"
 #include "modules/audio_processing/processing_component.h"
 
@@ -19,6 +21,7 @@ class BssImpl : public Component<BSS, BssCore, VrtcBss_Create, VrtcBss_Free> {
   int set_microphone_spacing(float cm) override { return Set(VrtcBss_Set_MicSpacing, cm); }
   int set_doa_tracking(bool enable) override { return Set(VrtcBss_Set_DoaTracking, enable); }
 
+  int Initialize() override;
   // Both channels get the result. Frames at 8 kHz pass.
   int ProcessCaptureAudio(AudioBuffer& audio);
 
@@ -33,6 +36,8 @@ class BssImpl : public Component<BSS, BssCore, VrtcBss_Create, VrtcBss_Free> {
   }
 
   std::atomic<int> level_ = 1;
+  // Of the high band and the top one, which aren't separated.
+  std::array<BandDelay<VrtcBss_kDelay>, 2> delays_;
 };
 
 }  // namespace VoctaRTC

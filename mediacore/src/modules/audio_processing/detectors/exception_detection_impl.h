@@ -40,9 +40,10 @@ class ExceptionDetectionImpl : public Component<ExceptionDetection, EdInstance, 
   int num_handles_required() const override { return num_channel_pairs(); }
   int GetHandleError(EdInstance* ed) const override;
 
+  // Each received packet comes here: while the stage is off, it doesn't wait for a frame's processing.
   int OnFirst(auto function, auto... arguments) const {
-    const auto hold = Lock();
     if (!is_enabled()) return 0;
+    const auto hold = Lock();
     return num_handles() == 0 ? kApmNoHandle : int{function(handle(0), arguments...)};
   }
 

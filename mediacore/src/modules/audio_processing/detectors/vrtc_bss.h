@@ -3,9 +3,13 @@
 // with an int result return 0 or a negative number.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 struct BssCore;
+
+// The output's delay in samples.
+inline constexpr size_t VrtcBss_kDelay = 96;
 
 int VrtcBss_Create(BssCore** bss);
 int VrtcBss_Free(BssCore* bss);

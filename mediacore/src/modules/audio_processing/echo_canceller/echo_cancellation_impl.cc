@@ -98,6 +98,7 @@ AecCoreState* EchoCancellationImpl::aec_core() const {
 }
 
 int EchoCancellationImpl::Initialize() {
+  delays_.assign(num_handles_required(), {});
   const int error = Component::Initialize();
   if (error == 0 && get_enabled()) drift_given_ = false;
   return error;
@@ -116,12 +117,15 @@ int EchoCancellationImpl::ProcessCaptureAudio(AudioBuffer& audio, float voice_pr
   if (!apm_.was_stream_delay_set() || (drift_compensation_ && !drift_given_))
     return kApmStreamParameterMissing;
   has_echo_ = has_farend_signal_ = has_nearend_signal_ = false;
+  const bool has_three_bands = audio.samples_per_channel() == AudioBuffer::kMaxFrameLength;
+  auto delay = delays_.begin();
   const int result = ForEachPair([&](AecInstance* aec, int captured, int played) {
     int16_t* const low = audio.low_pass_split_data(captured).data();
     int16_t* const high = audio.high_pass_split_data(captured).data();
     const int error =
         Check(aec, VrtcAec_Process(aec, low, high, low, high, audio.samples_per_split_channel(),
                                    apm_.stream_delay_ms(), stream_drift_samples_, voice_probability));
+    if (has_three_bands) delay++->Process(audio.extra_pass_split_data(captured));
     return error == 0 || error == kApmBadStreamParameter ? CollectFlags(aec) : error;
   });
   if (result == 0) drift_given_ = false;

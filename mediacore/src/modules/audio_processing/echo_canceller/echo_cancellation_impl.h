@@ -2,8 +2,10 @@
 
 #include <atomic>
 #include <memory>
+#include <vector>
 
 #include "modules/audio_processing/audio_buffer.h"
+#include "modules/audio_processing/band_delay.h"
 #include "modules/audio_processing/echo_canceller/vrtc_aec.h"
 #include "modules/audio_processing/processing_component.h"
 
@@ -82,6 +84,8 @@ class EchoCancellationImpl : public EchoCancellationImplWrapper {
   std::atomic<bool> has_echo_ = false;
   std::atomic<bool> has_farend_signal_ = false;
   std::atomic<bool> has_nearend_signal_ = false;
+  // For each canceller, of the top band at 48 kHz, which it doesn't take.
+  std::vector<BandDelay<VrtcAec_kDelay>> delays_;
 };
 
 }  // namespace VoctaRTC

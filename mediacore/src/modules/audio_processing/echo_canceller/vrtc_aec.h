@@ -5,11 +5,15 @@
 // VrtcAec_get_error_code. Frames have 80 or 160 samples of the lowest band.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "modules/audio_processing/audio_processing_stages.h"
 
 struct AecInstance;
+
+// The output's delay in samples, of both bands.
+inline constexpr size_t VrtcAec_kDelay = 112;
 
 struct AecSettings {
   int16_t nlp_on = 1;           // 0: the lowest level, whatever nlp_level says

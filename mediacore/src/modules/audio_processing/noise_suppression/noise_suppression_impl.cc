@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace VoctaRTC {
 
@@ -41,6 +42,11 @@ uint8_t NoiseSuppressionImpl::background_noise() const {
   return static_cast<uint8_t>(std::min(93.8 * std::log(std::max(log_power, 17.5) - 16) + 1, 255.0));
 }
 
+int NoiseSuppressionImpl::Initialize() {
+  delays_.assign(num_handles_required(), {});
+  return Component::Initialize();
+}
+
 int NoiseSuppressionImpl::ProcessCaptureAudio(AudioBuffer& audio, bool keeps_level) {
   return ProcessBand(audio, true, keeps_level);
 }
@@ -52,11 +58,20 @@ int NoiseSuppressionImpl::ProcessHBCaptureAudio(AudioBuffer& audio) {
 int NoiseSuppressionImpl::ProcessBand(AudioBuffer& audio, bool is_low_band, bool keeps_level) {
   if (!is_enabled()) return 0;
   const bool has_three_bands = audio.samples_per_channel() == AudioBuffer::kMaxFrameLength;
+  // Of two bands, the core takes the high one along with the low one.
+  const bool takes_both = is_low_band && !has_three_bands;
   for (int i = 0; i < num_handles(); ++i) {
-    int16_t* const band = (is_low_band ? audio.low_pass_split_data(i) : audio.high_pass_split_data(i)).data();
-    int16_t* const top =
-        (has_three_bands ? audio.extra_pass_split_data(i) : audio.high_pass_split_data(i)).data();
-    if (VrtcNsx_Process(handle(i), band, top, band, top, is_low_band, 0, keeps_level) != 0) return kApmFailed;
+    AudioBuffer::Samples main = audio.low_pass_split_data(i);
+    AudioBuffer::Samples other = audio.high_pass_split_data(i);
+    if (!is_low_band) std::swap(main, other);
+    int16_t unused[AudioBuffer::kBandLength] = {};
+    int16_t* const companion = takes_both ? other.data() : unused;
+    if (VrtcNsx_Process(handle(i), main.data(), companion, main.data(), companion, is_low_band, 0,
+                        keeps_level) != 0) {
+      return kApmFailed;
+    }
+    if (!takes_both) delays_[i].other.Process(other);
+    if (has_three_bands) delays_[i].top.Process(audio.extra_pass_split_data(i));
   }
   return 0;
 }

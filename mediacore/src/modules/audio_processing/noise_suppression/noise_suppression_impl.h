@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "modules/audio_processing/audio_buffer.h"
+#include "modules/audio_processing/band_delay.h"
 #include "modules/audio_processing/noise_suppression/vrtc_nsx.h"
 #include "modules/audio_processing/processing_component.h"
 
@@ -22,6 +23,7 @@ class NoiseSuppressionImpl : public Component<NoiseSuppression, NsxInstance, Vrt
   uint8_t signal2noise_ratio() const override;
   uint8_t background_noise() const override;
 
+  int Initialize() override;
   // A stage serves one of the two. Without `keeps_level`, and on the high band, it becomes moderate.
   int ProcessCaptureAudio(AudioBuffer& audio, bool keeps_level);
   int ProcessHBCaptureAudio(AudioBuffer& audio);
@@ -34,8 +36,15 @@ class NoiseSuppressionImpl : public Component<NoiseSuppression, NsxInstance, Vrt
   int ProcessBand(AudioBuffer& audio, bool is_low_band, bool keeps_level);
   float MeanOf(float (*figure)(const NsxInstance*)) const;
 
+  // The bands of a channel that the core leaves alone.
+  struct Delays {
+    BandDelay<VrtcNsx_kDelay> other;  // the high or the low one
+    BandDelay<VrtcNsx_kDelay> top;
+  };
+
   std::atomic<Level> level_ = kModerate;
   std::vector<float> noise_estimate_ = std::vector<float>(VrtcNsx_num_freq());
+  std::vector<Delays> delays_;
 };
 
 }  // namespace VoctaRTC

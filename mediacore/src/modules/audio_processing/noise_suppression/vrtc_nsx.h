@@ -7,6 +7,9 @@
 
 struct NsxInstance;
 
+// The output's delay in samples, above 8 kHz.
+inline constexpr size_t VrtcNsx_kDelay = 96;
+
 int VrtcNsx_Create(NsxInstance** nsx);
 int VrtcNsx_Free(NsxInstance* nsx);
 // 8, 16, 32 or 48 kHz. Starts anew, with policy 0.
