@@ -51,6 +51,8 @@ class AudioDecoder {
   // fetched one packet's worth at a time. Returns the samples written.
   virtual bool ExtraCacheDataAvailable() { return false; }
   virtual int GetExtraCacheDataPointer(std::span<int16_t> samples) { return 0; }
+  // Makes up for what a frame that was lost would have left there.
+  virtual void FillExtraCache() {}
 
   // The state of the comfort-noise decoder, for the jitter buffer's generator; null for all others.
   virtual CngDecoderInst* CngState() { return nullptr; }

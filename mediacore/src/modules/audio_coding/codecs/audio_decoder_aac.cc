@@ -49,6 +49,13 @@ int AudioDecoderAac::GetExtraCacheDataPointer(std::span<int16_t> samples) {
   return packet_;
 }
 
+// The end of the last frame once more, and softer each time: it is short, and the sound breaks there anyway.
+void AudioDecoderAac::FillExtraCache() {
+  const std::span<int16_t> end = std::span(frame_).subspan(packet_);
+  for (int16_t& sample : end) sample /= 2;
+  waiting_.Push(end.data(), static_cast<int>(end.size()));
+}
+
 AudioDecoderFdkaac::AudioDecoderFdkaac(NetEqDecoder kind)
     : AudioDecoderAac(kind, kind == kNetEqHeaac2ch ? 2 : 1, 2 * VoctaRtcFDKAAC_kFrameSamples, 1920) {}
 

@@ -21,6 +21,7 @@ class AudioDecoderAac : public AudioDecoder {
   int Init() override;
   bool ExtraCacheDataAvailable() override;
   int GetExtraCacheDataPointer(std::span<int16_t> samples) override;
+  void FillExtraCache() override;
 
  protected:
   AudioDecoderAac(NetEqDecoder kind, size_t channels, int frame_samples, int packet_samples);

@@ -473,9 +473,9 @@ int NetEqImpl::DecodePacket(const Packet& packet, AudioDecoder& decoder, std::sp
     return static_cast<int>(length);
   };
   if (packet.sync) return be_silent();
-  if (const int samples = AacOutput::PacketSamples(packet.payload_type); samples > 0 && packet.primary) {
+  if (const int samples = AacOutput::PacketSamples(packet.payload_type); samples > 0) {
     if (!aac_output_) aac_output_.emplace(samples);
-    aac_output_->Decode(decoder, packet.payload, free.first(samples), &speech_type_);
+    aac_output_->Decode(decoder, packet, free.first(samples), &speech_type_);
     return samples;
   }
   const int length = packet.primary ? decoder.Decode(packet.payload, free, &speech_type_)

@@ -9,6 +9,7 @@ namespace {
 constexpr int kCapacity = 50'000;
 constexpr int kPacketsAhead = 5;
 constexpr int kMaxPacketSamples = 3840;
+constexpr int kPacketsPerEmpty = 16;
 
 }  // namespace
 
@@ -27,17 +28,37 @@ int AacOutput::PacketSamples(uint8_t payload_type) {
   }
 }
 
-AacOutput::AacOutput(int packet_samples) : samples_(kCapacity) {
+AacOutput::AacOutput(int packet_samples) : packet_samples_(packet_samples), samples_(kCapacity) {
   constexpr std::array<int16_t, kPacketsAhead * kMaxPacketSamples> kSilence{};
   samples_.Push(kSilence.data(), kPacketsAhead * packet_samples);
 }
 
-void AacOutput::Decode(AudioDecoder& decoder, std::span<const uint8_t> payload, std::span<int16_t> decoded,
+// A lost packet has been concealed for as long as packets last. Its frame would have lasted a little longer,
+// and an empty one has no frame: uncorrected, the delay would stray with every loss.
+void AacOutput::SkipPacket(AudioDecoder& decoder) {
+  if (++packets_since_empty_ < kPacketsPerEmpty) {
+    decoder.FillExtraCache();
+  } else {
+    packets_since_empty_ = 0;
+    samples_.Discard(packet_samples_);
+  }
+}
+
+void AacOutput::Decode(AudioDecoder& decoder, const Packet& packet, std::span<int16_t> decoded,
                        AudioDecoder::SpeechType* type) {
+  const auto duration = static_cast<uint32_t>(packet_samples_ / static_cast<int>(decoder.channels()));
+  const uint32_t missing = (packet.timestamp - next_timestamp_.value_or(packet.timestamp)) / duration;
+  // As many as there are from an empty packet to the next make no difference.
+  for (uint32_t i = 0; i < missing % kPacketsPerEmpty; ++i) SkipPacket(decoder);
+  next_timestamp_ = packet.timestamp + duration;
+  packets_since_empty_ = packet.payload.size() > 1 ? packets_since_empty_ + 1 : 0;
+
   std::array<int16_t, kMaxPacketSamples> samples;
   if (decoder.ExtraCacheDataAvailable())
     samples_.Push(samples.data(), std::max(0, decoder.GetExtraCacheDataPointer(samples)));
-  if (payload.size() > 1) samples_.Push(samples.data(), std::max(0, decoder.Decode(payload, samples, type)));
+  if (packet.payload.size() > 1) {
+    samples_.Push(samples.data(), std::max(0, decoder.Decode(packet.payload, samples, type)));
+  }
 
   if (samples_.dataAvailable(static_cast<unsigned>(decoded.size()))) {
     samples_.Pop(decoded.data(), static_cast<int>(decoded.size()));
