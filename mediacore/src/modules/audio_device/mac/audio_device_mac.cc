@@ -135,14 +135,17 @@ int16_t AudioDeviceMac::CountDevices(const Stream& stream) const {
   return devices ? static_cast<int16_t>(devices->size()) : -1;
 }
 
-int32_t AudioDeviceMac::ReadName(const Stream& stream, uint16_t index, char* name, char* id) const {
+int32_t AudioDeviceMac::ReadName(const Stream& stream, std::optional<uint16_t> index, char* name,
+                                 char* id) const {
   constexpr size_t kSize = AudioDeviceModule::kMaxDeviceNameSize;
   const auto devices = DeviceListMac::Read(id_, stream.scope);
-  if (name == nullptr || !devices || index >= devices->size()) return -1;
-  const auto display_name = devices->DisplayName(index);
+  if (name == nullptr || !devices) return -1;
+  const uint16_t place = index.value_or(devices->Find(stream.selection));
+  if (place >= devices->size()) return -1;
+  const auto display_name = devices->DisplayName(place);
   if (!display_name) return -1;
   std::snprintf(name, kSize, "%s", display_name->c_str());
-  if (id != nullptr) std::snprintf(id, kSize, "%s", devices->Identifier(index).c_str());
+  if (id != nullptr) std::snprintf(id, kSize, "%s", devices->Identifier(place).c_str());
   return 0;
 }
 
@@ -163,14 +166,15 @@ int32_t AudioDeviceMac::SelectDevice(Stream& stream, const char* id) {
 }
 
 int32_t AudioDeviceMac::SelectDeviceWoCheck(Stream& stream, uint16_t index) {
-  const int count = CountDevices(stream);
+  const auto devices = DeviceListMac::Read(id_, stream.scope);
+  const int count = devices ? devices->size() : -1;
   Trace::Add(kTraceDebug, kTraceAudioDevice, id_, "  number of availiable waveform-audio %s devices is %u",
              stream.direction, count);
   if (index >= count) {
     Trace::Add(kTraceError, kTraceAudioDevice, id_, "  device index is out of range [0,%u]", count - 1);
     return -1;
   }
-  stream.index = index;
+  stream.selection = index == 0 ? kAudioObjectUnknown : (*devices)[index];
   stream.selected = true;
   return 0;
 }
@@ -183,11 +187,11 @@ bool AudioDeviceMac::FindDevice(Stream& stream) {
     Trace::Add(kTraceError, kTraceAudioDevice, id_, "InitDevice(): No devices");
     return false;
   }
-  if (stream.index >= devices->size()) return false;
-  if (stream.index == 0 && !devices->HasDefault()) {
+  const uint16_t index = devices->Find(stream.selection);
+  if (index == 0 && !devices->HasDefault()) {
     Trace::Add(kTraceWarning, kTraceAudioDevice, id_, " No default device exists");
   }
-  const AudioDeviceID device = (*devices)[stream.index];
+  const AudioDeviceID device = (*devices)[index];
   const auto name = ReadDeviceText(device, kAudioDevicePropertyDeviceName, stream.scope);
   const auto maker = ReadDeviceText(device, kAudioDevicePropertyDeviceManufacturer, stream.scope);
   if (!name || !maker) return false;

@@ -53,10 +53,10 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
     return ReadName(recording_, index, name, id);
   }
   int32_t CurrentPlayoutDevice(char* device) override {
-    return ReadName(playout_, playout_.index, device, nullptr);
+    return ReadName(playout_, std::nullopt, device, nullptr);
   }
   int32_t CurrentRecordingDevice(char* device) override {
-    return ReadName(recording_, recording_.index, device, nullptr);
+    return ReadName(recording_, std::nullopt, device, nullptr);
   }
   using AudioDeviceGeneric::SetPlayoutDevice;
   using AudioDeviceGeneric::SetRecordingDevice;
@@ -155,8 +155,9 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
     const char* const direction;    // of its device, in the trace
     std::atomic<uint8_t> channels;  // 2 asks for stereo, until the device turns out to have none
 
-    std::atomic<uint16_t> index = 0;  // of the selected device
     std::atomic<bool> selected = false;
+    // What was selected, since places in the list change; unknown for the system's default device.
+    std::atomic<AudioDeviceID> selection = kAudioObjectUnknown;
     std::atomic<AudioDeviceID> device = kAudioObjectUnknown;
     std::atomic<bool> alive = false;  // until the device is removed
     std::atomic<bool> error = false;
@@ -183,7 +184,8 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
 
   // Devices
   int16_t CountDevices(const Stream& stream) const;
-  int32_t ReadName(const Stream& stream, uint16_t index, char* name, char* id) const;
+  // Without an index, of the selected device.
+  int32_t ReadName(const Stream& stream, std::optional<uint16_t> index, char* name, char* id) const;
   int32_t SelectDevice(Stream& stream, uint16_t index);
   int32_t SelectDevice(Stream& stream, const char* id);
   int32_t SelectDeviceWoCheck(Stream& stream, uint16_t index);

@@ -321,7 +321,7 @@ void AudioDeviceMac::HandleDeviceChange(Stream& stream) {
   if (stream.error.exchange(true)) {
     Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "%s", stream.texts.error_pending);
   }
-  stream.index = 0;
+  stream.selection = kAudioObjectUnknown;
 }
 
 void AudioDeviceMac::HandleFormatChange(AudioObjectID device, UInt32 scope) {

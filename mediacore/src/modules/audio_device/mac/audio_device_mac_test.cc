@@ -8,6 +8,7 @@
 #include <chrono>
 #include <cmath>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <numbers>
 #include <string>
@@ -200,6 +201,27 @@ TEST_F(AudioDeviceMacTest, ListsTheDefaultDeviceFirst) {
   EXPECT_EQ(device_.SetPlayoutDevice(std::to_string(speakers.id).c_str()), 0);
   EXPECT_EQ(device_.CurrentPlayoutDevice(name), 0);
   EXPECT_STREQ(name, "Speakers");
+}
+
+TEST_F(AudioDeviceMacTest, KeepsTheChosenDeviceWhileOthersComeAndGo) {
+  ToneDevice standard(1, 1, 48000, "Standard");
+  auto unplugged = std::make_unique<ToneDevice>(1, 1, 48000, "Unplugged");
+  auto chosen = std::make_unique<ToneDevice>(1, 1, 48000, "Chosen");
+  ToneDevice last(1, 1, 48000, "Last");
+  ASSERT_EQ(device_.Init(), 0);
+  ASSERT_EQ(device_.SetPlayoutDevice(uint16_t{2}), 0);
+  unplugged.reset();
+  char name[AudioDeviceModule::kMaxDeviceNameSize];
+  EXPECT_EQ(device_.CurrentPlayoutDevice(name), 0);
+  EXPECT_STREQ(name, "Chosen");
+  ASSERT_EQ(device_.InitPlayout(), 0);
+  ASSERT_EQ(device_.StartPlayout(), 0);
+  EXPECT_TRUE(WaitUntil([&] { return !chosen->Played().empty(); }));
+  device_.StopPlayout();
+
+  chosen.reset();
+  EXPECT_EQ(device_.CurrentPlayoutDevice(name), 0);
+  EXPECT_STREQ(name, "default (Standard)");
 }
 
 // The hardware moves on only when the engine's threads have done their part, so any gap is the engine's.

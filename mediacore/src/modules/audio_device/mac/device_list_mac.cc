@@ -1,5 +1,7 @@
 #include "modules/audio_device/mac/device_list_mac.h"
 
+#include <algorithm>
+
 #include "modules/audio_device/audio_device_module.h"
 #include "modules/audio_device/mac/audio_property_mac.h"
 #include "system_wrappers/logging/trace.h"
@@ -87,6 +89,11 @@ std::optional<DeviceListMac> DeviceListMac::Read(int32_t trace_id, UInt32 scope)
     list.devices_.push_back(device);
   }
   return list;
+}
+
+uint16_t DeviceListMac::Find(AudioDeviceID device) const {
+  const auto found = std::ranges::find(devices_, device);
+  return found == devices_.end() ? 0 : static_cast<uint16_t>(found - devices_.begin());
 }
 
 std::optional<std::string> DeviceListMac::DisplayName(uint16_t index) const {

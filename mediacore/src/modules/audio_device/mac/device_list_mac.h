@@ -18,6 +18,8 @@ class DeviceListMac {
   uint16_t size() const { return static_cast<uint16_t>(devices_.size()); }
   AudioDeviceID operator[](uint16_t index) const { return devices_[index]; }
   bool HasDefault() const { return has_default_; }
+  // The device's place, or the first if it's gone.
+  uint16_t Find(AudioDeviceID device) const;
 
   // Null when the device doesn't answer.
   std::optional<std::string> DisplayName(uint16_t index) const;
