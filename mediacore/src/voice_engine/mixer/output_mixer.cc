@@ -404,6 +404,7 @@ void OutputMixer::MixConference(int sample_rate_hz) {
   }
   conference_->Process();
   conference_->ReturnCurrentMixedFrame(mixed_frame_);
+  DoOperationsOnCombinedSignal();
   if (speakers_interval_.Passes()) ReportSpeakers();
 }
 

@@ -125,6 +125,7 @@ TEST_F(OutputMixerTest, RemoteUsersAreHeardTogetherInEachMode) {
     const std::vector<int16_t> heard = Talk({1, 2});
     for (const uint32_t uid : {1, 2}) EXPECT_NEAR(Loudness(heard, uid), 4000, 300) << mode << " " << uid;
   }
+  EXPECT_GT(mixer.output_level().Level(), 0);
 }
 
 // What Opus itself makes of the same packets is the judge.
