@@ -58,6 +58,8 @@ int32_t AVEncoder::InitEncode(const VideoCodec* codec, int32_t cores, uint32_t m
   low_.Set(kAvcSetKeyFrameInterval, low_.config.frame_rate);  // one each second
   low_.Set(kAvcSetSpsId, kLowStreamSpsId);
   low_.Set(kAvcSetComplexity, kComplexity);
+  low_decimator_.Reset();
+  low_decimator_.SetTargetframe_rate(low_.config.frame_rate);
 
   steering_.Start(*codec, low_.config.bitrate, settings.low_start_kbps);
   initialized_ = true;
@@ -141,6 +143,10 @@ int32_t AVEncoder::EncodeMainStream(const I420VideoFrame& frame, bool key_frame_
 }
 
 int32_t AVEncoder::EncodeLowStream(const I420VideoFrame& frame) {
+  // In this usage the core takes every picture.
+  low_decimator_.UpdateIncomingframe_rate();
+  if (low_.config.usage == kUsageBroadcast && low_decimator_.DropFrame()) return kCodecOk;
+
   if (!ScaleToLowStream(frame, low_.Get(kAvcWidth), low_.Get(kAvcHeight), &low_frame_)) return kCodecError;
   low_.Set(kAvcSetBitrate, steering_.low_rate());
   const int length = EncodeForStream(low_, low_frame_);

@@ -8,6 +8,7 @@
 #include "modules/video_coding/codecs/h264/feedback_steering.h"
 #include "modules/video_coding/codecs/h264/parser/parser_264.h"
 #include "modules/video_coding/codecs/video_encoder.h"
+#include "modules/video_processing/video_decimator.h"
 
 namespace VoctaRTC {
 
@@ -73,6 +74,7 @@ class AVEncoder : public VideoEncoder {
   Stream main_;
   Stream low_;
   I420VideoFrame low_frame_;
+  VPMVideoDecimator low_decimator_;
   FeedbackSteering steering_;
   EncoderStatistics statistics_;
 };

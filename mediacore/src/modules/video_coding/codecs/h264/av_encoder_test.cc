@@ -184,7 +184,7 @@ TEST_F(AVEncoderTest, EachOfTwoStreamsDecodesAlone) {
       }
     }
     EXPECT_EQ(shown[kMainStream], 30);
-    EXPECT_NEAR(shown[kLowStream], broadcast ? 30 : 12, 2);
+    EXPECT_NEAR(shown[kLowStream], broadcast ? 10 : 12, 2);
   }
 }
 

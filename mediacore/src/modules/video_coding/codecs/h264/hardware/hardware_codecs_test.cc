@@ -177,6 +177,8 @@ TEST_F(HardwareDecoderTest, ARefusedFrameCanBeOfferedAgain) {
   CoreSender sender(StreamConfig(kUsageBroadcast, 160, 96));
   const Frame frames[] = {sender.Next(), sender.Next(), sender.Next(), sender.Next(), sender.Next()};
   EXPECT_EQ(Show(frames[1]), -1);
+  simulated::failNextCall(kVTParameterErr);  // no session
+  EXPECT_EQ(Show(frames[0]), -1);
   EXPECT_EQ(Show(frames[0]), 0);
   EXPECT_EQ(Show(frames[2]), -1);
   EXPECT_EQ(Show(frames[1]), 0);

@@ -43,7 +43,7 @@ int32_t H264VideoToolboxDecoder::Decode(const EncodedImage& image, bool missing_
 bool H264VideoToolboxDecoder::FollowFormat(std::span<const uint8_t> access_unit) {
   if (!HasAcceptableFormat(access_unit)) return false;
   auto format = CreateVideoFormatDescription(access_unit);
-  if (format && !CMFormatDescriptionEqual(format.get(), format_.get())) {
+  if (format && (!session_ || !CMFormatDescriptionEqual(format.get(), format_.get()))) {
     format_ = std::move(format);
     ResetDecompressionSession();
   }

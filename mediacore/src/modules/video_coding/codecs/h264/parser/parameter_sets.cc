@@ -94,14 +94,12 @@ ParseResult SPS_264::Parse(VLC_264& in) {
   log2_max_frame_num = 4 + in.ue(12);
   ParsePictureOrder(in, *this);
   num_ref_frames = in.ue(kMaxReferences);
-  const bool gaps_in_frame_num_value_allowed_flag = in.flag();
+  gaps_in_frame_num_value_allowed_flag = in.flag();
   ParseSize(in, *this);
   in.flag();  // vui_parameters_present_flag
 
-  if (!in.ok()) return ParseResult::kMalformed;
-  if (gaps_in_frame_num_value_allowed_flag) return ParseResult::kOutOfScope;
-  valid = true;
-  return ParseResult::kOk;
+  valid = in.ok();
+  return valid ? ParseResult::kOk : ParseResult::kMalformed;
 }
 
 ParseResult PPS_264::Parse(VLC_264& in) {

@@ -30,6 +30,7 @@ struct SPS_264 {
   uint32_t pic_order_cnt_type = 0;
   uint32_t log2_max_pic_order_cnt_lsb = 4;
   uint32_t num_ref_frames = 0;
+  bool gaps_in_frame_num_value_allowed_flag = false;
   uint32_t width_in_mbs = 0;
   uint32_t height_in_map_units = 0;
   bool frame_mbs_only_flag = true;

@@ -140,6 +140,13 @@ TEST_F(HandWrittenStream, FollowsEveryMarkingOperation) {
   EXPECT_FALSE(NextP("1 010", ""));
 }
 
+TEST_F(HandWrittenStream, PicturesPassWhereGapsAreAllowed) {
+  parser_.IsDecodable(Unit(0x67, "01000010 11000000 00011110 1 1 011 000010001 1 1 1 1 1 0 0"), 0, false);
+  pictures_ = 3;
+  EXPECT_TRUE(NextP("", ""));
+  EXPECT_TRUE(parser_.out_of_scope());
+}
+
 TEST_F(HandWrittenStream, RefusesEndlessCommands) {
   const std::string previous_picture = "1 1" + Repeat("010 000010000", 15);
   EXPECT_TRUE(NextP(previous_picture, Repeat("011 1", 66)));

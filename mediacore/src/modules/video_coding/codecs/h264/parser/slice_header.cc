@@ -21,7 +21,9 @@ ParseResult Slice_264::Parse(const NALU_264& unit, const ParameterSets& sets) {
   if (const PPS_264& named = sets.pps[in.ue(kPpsIds - 1)]; named.valid) pps = named;
   if (const SPS_264& named = sets.sps[pps.seq_parameter_set_id]; named.valid) sps = named;
   if (!in.ok() || !pps.valid || !sps.valid) return ParseResult::kMalformed;
-  if (!sps.frame_mbs_only_flag || sps.pic_order_cnt_type == 1) return ParseResult::kOutOfScope;
+  if (!sps.frame_mbs_only_flag || sps.pic_order_cnt_type == 1 || sps.gaps_in_frame_num_value_allowed_flag) {
+    return ParseResult::kOutOfScope;
+  }
 
   ParsePictureIdentity(in);
   if (type == SliceType::kB) in.flag();  // direct_spatial_mv_pred_flag
