@@ -3,6 +3,7 @@
 #include <string>
 
 #include "common/formats/test_hex.h"
+#include "protocol/ice_messages.h"
 #include "protocol/peer_messages.h"
 #include "protocol/vocs_messages.h"
 #include "protocol/vos_messages.h"
@@ -53,14 +54,14 @@ TEST(MessagesTest, BytesThatOlderPeersSpeak) {
   audio.length = static_cast<uint16_t>(audio.payload.size() + VosAudioPacket::kLengthOverhead);
   EXPECT_EQ(packed(audio), "1f000100190044332211e9030000050034120b005580020000040000001055");
 
-  VosDirectAudioPacket direct;
+  P2pAudioPacket direct;
   direct.cid = audio.cid;
   direct.uid = audio.uid;
   direct.seq = audio.seq;
   direct.senderClock = audio.senderClock;
   direct.length = audio.length;
   direct.payloadType = audio.payloadType;
-  direct.flags = VosDirectAudioPacket::kSpeech;
+  direct.flags = P2pAudioPacket::kSpeech;
   direct.timestamp = audio.timestamp;
   direct.payload = audio.payload;
   EXPECT_EQ(packed(direct), "20000100190044332211e9030000050034120b00550180020000040000001055");

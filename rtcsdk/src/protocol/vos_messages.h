@@ -160,26 +160,6 @@ struct VosAudioMessage : Message<VosAudioMessage<kUri>, kMediaService, kUri> {
 using VosAudioPacket = VosAudioMessage<25>;
 using VosAudioRexferPacket = VosAudioMessage<27>;
 
-// The same on the direct way between two peers, where silence travels too.
-struct VosDirectAudioPacket : Message<VosDirectAudioPacket, kMediaService, 25> {
-  enum Flag : uint8_t { kSpeech = 1 };
-
-  uint32_t cid = 0;
-  uint32_t uid = 0;
-  uint16_t seq = 0;
-  uint16_t senderClock = 0;
-  uint16_t length = 0;
-  uint8_t payloadType = 0;
-  uint8_t flags = 0;
-  uint32_t timestamp = 0;
-  std::string_view payload;
-
-  static auto fields(auto& m) {
-    return std::tie(m.cid, m.uid, m.seq, m.senderClock, m.length, m.payloadType, m.flags, m.timestamp,
-                    m.payload);
-  }
-};
-
 struct VosAudioRexferRequest : Message<VosAudioRexferRequest, kMediaService, 26> {
   uint32_t cid = 0;
   uint32_t uid = 0;

@@ -49,6 +49,19 @@ TEST_F(AdaptingCallTest, ACleanCallStaysAsItBegan) {
   EXPECT_THAT(log.take("audio peer uid"), IsEmpty());
 }
 
+// Bob's first tick comes after his login, and before his first ping is answered.
+TEST_F(AdaptingCallTest, ASlowJoinLeavesTheOthersAsTheyWere) {
+  ann.join();
+  world.run(3000);
+  ann.media = {};
+  world.servers.setConditions({.delayMs = 400});
+  world.servers.setConditions({.delayMs = 1380}, Way::kFromDirectory);
+  bob.join();
+  world.run(10'000);
+  EXPECT_TRUE(bob.call().isJoined());
+  EXPECT_THAT(ann.media.codecSettings, IsEmpty());
+}
+
 TEST_F(AdaptingCallTest, LossOnTheWayDownAloneIsNoLossOnTheWayUp) {
   world.servers.setConditions({.lossPercent = 20});
   joinBoth();

@@ -85,8 +85,11 @@ int32_t NetObserver::peerDownQos(uint32_t uid) const {
   return static_cast<int32_t>(peer->second.told.down);
 }
 
-// We are no peer of ours, so the sum is one less than the loss: nothing is sent on a clean uplink.
+// We are no peer of ours, so the sum is one less than the loss: nothing is sent on a clean uplink. Nor while
+// no link has been measured lately, as in the moment after each login: the others would take that for the
+// worst loss, and repeat their frames for the rest of the call.
 int32_t NetObserver::wantedCopies(uint32_t uplinkLoss) const {
+  if (uplinkLoss == kUnknownLoss) return 0;
   return (peerDownQos(m_context.session().uid) + static_cast<int32_t>(uplinkLoss)) % 30 + 1;
 }
 

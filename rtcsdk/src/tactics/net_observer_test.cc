@@ -51,11 +51,13 @@ TEST_F(NetObserverTest, TellsItsSettingsAtTheJoin) {
 }
 
 TEST_F(NetObserverTest, TheUplinkLossDecidesHowOftenThePeersAreTold) {
-  EXPECT_THAT(tick(), SizeIs(2 * 3)) << "no link was heard";
   for (const auto& [loss, copies] : {std::pair(0, 0), {1, 1}, {2, 2}, {3, 3}, {30, 3}, {31, 1}}) {
     linkSamples(16, {.txLoss = loss});
     EXPECT_THAT(tick(), SizeIs(2 * copies)) << loss;
   }
+  wait(20'000);
+  EXPECT_THAT(tick(), IsEmpty()) << "no link was heard lately";
+  linkSamples(16, {.txLoss = 3});
   peerCount = 5;
   reporter.audio.clear();
   EXPECT_THAT(tick(), IsEmpty());
@@ -86,6 +88,7 @@ TEST_F(NetObserverTest, TheAudioSummariesHoldTheFiguresOfOneTick) {
 }
 
 TEST_F(NetObserverTest, TheVideoSummariesCountAcrossTheWrapOfTheNumbers) {
+  linkSamples(16, {.txLoss = 3});
   for (VideoLinkPacket packet : {videoPacket(0, 65534, 0xffffff, 0, 1), videoPacket(0, 3, 1, 0, 1)})
     observer->onOutgoingVideo(packet);
   for (VideoLinkPacket packet :
@@ -108,11 +111,11 @@ TEST_F(NetObserverTest, TheVideoSummariesCountAcrossTheWrapOfTheNumbers) {
       {.uid = 3003}};
   signals.videoStats(report);
 
-  EXPECT_EQ(wordsOf(tick().back()), (Words{94, 99,  3,   kUser, 0, 101, 101, 400, 2, 41, 380, 14, 5,
-                                           30, 360, 640, 12,    5, 80,  32,  3,   4, 0,  180, 320}));
+  EXPECT_EQ(wordsOf(tick().back()), (Words{94, 99,  3,   kUser, 0, 0,  3,  400, 2, 41, 380, 14, 5,
+                                           30, 360, 640, 12,    5, 80, 32, 3,   4, 0,  180, 320}));
   EXPECT_EQ(wordsOf(reporter.video.at(0), 58),
-            (Words{120, 99,    5,  kUser, 0,  101, 101, 400, 2,   41, 380, 14, 5, 30, 360, 640,
-                   1,   kPeer, 12, 5,     80, 32,  0,   180, 320, 0,  4,   3,  1, 28, 1,   27}));
+            (Words{120, 99,    5,  kUser, 0,  0,  3, 400, 2,   41, 380, 14, 5, 30, 360, 640,
+                   1,   kPeer, 12, 5,     80, 32, 0, 180, 320, 0,  4,   3,  1, 28, 1,   27}));
   // The frame that lacked a packet has waited for it.
   VideoLinkPacket late = videoPacket(kPeer, 2, 1, 1, 2);
   observer->onIncomingVideo(late);

@@ -17,7 +17,7 @@ struct IceServer {
   SocketAddress address;  // without a family when its text was no address
   uint16_t pingSequence = 0;
   bool isJoined = false;
-  uint64_t lastReceiveMs = 0;  // of its last pong, or when it was listed
+  uint64_t lastReceiveMs = 0;  // of its last pong, or when it was listed or let us in
   IcePeerList peers;
   AddressEntry publicAddress;  // ours, as it sees it
 

@@ -239,6 +239,7 @@ void P2pTransport::onIceJoinResponse(const IceJoinResponse& response, const Sock
 void P2pTransport::acceptJoin(IceServer& server, const IceJoinResponse& response) {
   if (!std::exchange(server.isJoined, true)) {
     server.peers = response.peers;
+    server.lastReceiveMs = steadyMs();  // or its silence before would end it at the next check
     m_attempt.icePeers = m_iceServers.collectIcePeers();
   }
   server.publicAddress = response.publicAddress;

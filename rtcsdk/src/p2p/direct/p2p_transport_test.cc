@@ -24,6 +24,7 @@ using ::testing::Field;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::NiceMock;
+using ::testing::Not;
 using ::testing::SizeIs;
 
 constexpr uint32_t kUser = 7, kPeer = 8;
@@ -125,10 +126,7 @@ class P2pTransportTest : public ::testing::Test {
     call.signals().vocsResult({.cid = 100, .servers = {{}}});
     wait(0);
     self = server.all<IceJoinRequest>().at(0).client;
-    IceJoinResponse response;
-    response.client = self;
-    response.peers = {{self.peerId, kUser}, {"peer-2", kPeer}};
-    say(server, response);
+    letIn();
   }
 
   CallServices services() {
@@ -162,6 +160,12 @@ class P2pTransportTest : public ::testing::Test {
   void say(const Actor& actor, const Packet& message) {
     testing::sendMessage(testing::ServerThread::send, {actor.socket.socket, client}, message);
     wait(0);
+  }
+  void letIn() {
+    IceJoinResponse response;
+    response.client = self;
+    response.peers = {{self.peerId, kUser}, {"peer-2", kPeer}};
+    say(server, response);
   }
   IceStartStun order() {
     IceStartStun order;
@@ -224,6 +228,14 @@ TEST_F(P2pTransportTest, OnlyAnIceServerGivesOrdersAndOnlyToUs) {
   EXPECT_THAT(peer.all<PeerPing>(), SizeIs(2));
   say(server, change);
   EXPECT_THAT(log.take("onPeerChangeAddr"), ElementsAre(HasSubstr(" 0123******-room peer-")));
+}
+
+TEST_F(P2pTransportTest, AServerThatLetsUsInAgainIsNotSilent) {
+  wait(36'000);
+  EXPECT_THAT(log.take("ice connection timeout"), Not(IsEmpty()));
+  letIn();
+  wait(5000);
+  EXPECT_THAT(log.take("ice connection timeout"), IsEmpty());
 }
 
 TEST_F(P2pTransportTest, AProbeCountsOnlyFromWhomTheServerNamed) {
