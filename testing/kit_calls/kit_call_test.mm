@@ -334,7 +334,8 @@ TEST_F(KitCallTest, CamerasAreKnownOnceVideoIsEnabled) {
   EXPECT_EQ([kit enumerateDevices:3].count, 0u);
   EXPECT_EQ([kit setDevice:3 deviceId:@"back"], 0);
   EXPECT_EQ([kit startCaptureDeviceTest:static_cast<NSView*>(m_view.handle())], 0);
-  EXPECT_EQ([kit enumerateDevices:3].count, 2u);
+  // An answer that takes too long, as while video starts on a busy machine, is an empty list.
+  EXPECT_TRUE(platform::runMainLoopUntil([&] { return [kit enumerateDevices:3].count == 2; }));
   EXPECT_STREQ([kit getDeviceId:3].UTF8String, "back");
   EXPECT_TRUE(platform::runMainLoopUntil([&] { return m_view.read().count > 0; }));
   EXPECT_EQ([kit stopCaptureDeviceTest], 0);
