@@ -184,6 +184,9 @@ TEST_F(QmResolutionTest, StillDetailedContentLosesFramesUnlessItHasThreeLayers) 
   EXPECT_THAT((std::vector{Select(50), Select(50), Select(900)}), ElementsAre("640@15", "640@15", "640@30"));
   selector_.Initialize(50, 30, 640, 480, 3);
   EXPECT_EQ(Select(50), "480@30");
+  // The next size would have 135 rows.
+  selector_.Initialize(10, 30, 320, 180, 3);
+  EXPECT_EQ(Select(10), "320@30");
 }
 
 }  // namespace

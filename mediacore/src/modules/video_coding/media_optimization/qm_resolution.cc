@@ -195,7 +195,9 @@ Qm::Action VCMQmResolution::AdjustAction(Action action) const {
     action = kRate23;
   }
   if (action.temporal != kKeepRate && layers_ > 2) action = kSize2;
-  if (GivesOddLength(action.spatial, width_) || GivesOddLength(action.spatial, height_)) action = kRate23;
+  if (GivesOddLength(action.spatial, width_) || GivesOddLength(action.spatial, height_)) {
+    action = layers_ > 2 ? kNone : kRate23;
+  }
   return action;
 }
 

@@ -9,11 +9,6 @@ namespace {
 
 constexpr int64_t kMaxDelayChangeMsPerS = 100;
 
-int64_t TicksBetween(uint32_t earlier, uint32_t later) {
-  const bool wrapped = later < 0xFFFF && earlier > 0xFFFF0000;
-  return int64_t{later} - earlier + (wrapped ? int64_t{1} << 32 : 0);
-}
-
 }  // namespace
 
 VCMTiming::VCMTiming(Clock& clock, int32_t trace_id, const VCMTiming* master)
@@ -27,7 +22,8 @@ void VCMTiming::Reset() {
   extrapolator_->Reset();
   codec_timer_.Reset();
   render_delay_ = kDefaultRenderDelay;
-  jitter_delay_ = current_delay_ = previous_timestamp_ = 0;
+  jitter_delay_ = current_delay_ = 0;
+  previous_timestamp_.reset();
 }
 
 void VCMTiming::ResetDecodeTime() {
@@ -62,10 +58,11 @@ void VCMTiming::SetJitterDelay(uint32_t delay) {
 void VCMTiming::UpdateCurrentDelay(uint32_t timestamp) {
   std::scoped_lock hold(lock_);
   const uint32_t target = TargetVideoDelay();
-  if (current_delay_ == 0) {
+  if (current_delay_ == 0 || !previous_timestamp_) {
     current_delay_ = target;
   } else if (current_delay_ != target) {
-    const int64_t max_change = TicksBetween(previous_timestamp_, timestamp) * kMaxDelayChangeMsPerS / 90000;
+    const auto ticks = static_cast<int32_t>(timestamp - *previous_timestamp_);
+    const int64_t max_change = ticks * kMaxDelayChangeMsPerS / 90000;
     if (max_change <= 0) return;
     current_delay_ = std::clamp<int64_t>(target, current_delay_ - max_change, current_delay_ + max_change);
   }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "modules/video_coding/timing/codec_timer.h"
 #include "modules/video_coding/timing/timestamp_extrapolator.h"
@@ -69,7 +70,7 @@ class VCMTiming {
   uint32_t max_playout_delay_ = 10000;
   uint32_t jitter_delay_ = 0;
   uint32_t current_delay_ = 0;  // 0: not started
-  uint32_t previous_timestamp_ = 0;
+  std::optional<uint32_t> previous_timestamp_;
 };
 
 }  // namespace VoctaRTC

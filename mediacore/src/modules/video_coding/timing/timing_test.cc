@@ -63,6 +63,14 @@ TEST_F(TimingTest, DelayCreepsAcrossTheWrapAndJumpsForALateFrame) {
   EXPECT_EQ(timing_.GetTimings().current_delay, 200);
 }
 
+TEST_F(TimingTest, DelayFollowsAfterAPauseAcrossTheWrap) {
+  timing_.set_min_playout_delay(80);
+  timing_.UpdateCurrentDelay(-90'000);
+  timing_.set_min_playout_delay(200);
+  timing_.UpdateCurrentDelay(0);
+  EXPECT_EQ(timing_.GetTimings().current_delay, 180);
+}
+
 TEST_F(TimingTest, RenderTimesSeeThroughJitterAndFollowALastingChangeOfDelay) {
   const VCMTiming dual(*Clock::GetRealTimeClock(), 1, &timing_);
   std::minstd_rand random(1);

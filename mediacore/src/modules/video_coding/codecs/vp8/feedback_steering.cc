@@ -61,7 +61,8 @@ std::optional<FeedbackSteering::Decision> FeedbackSteering::Prepare(const Encode
                                .good_frames = receivers_.good_frames(),
                                .no_last_update = BcManager::GetDualStreamEnabled() && !in_low_stream,
                                .target_kbps = target_kbps_,
-                               .frame_rate = frame_rate_}};
+                               .frame_rate = frame_rate_,
+                               .handshake = !connected_}};
 }
 
 // True when a receiver needs a key frame.

@@ -3,6 +3,7 @@
 #include "modules/video_coding/codecs/vp8/reference_picture_selection.h"
 #include "modules/video_coding/codecs/vp8/temporal_layers.h"
 #include "modules/video_coding/codecs/vp8/testing/streams.h"
+#include "testing/pictures/footage.h"
 #include "testing/pictures/patterns.h"
 #include "testing/pictures/stock_codecs.h"
 
@@ -49,6 +50,25 @@ TEST_F(PlainStreamTest, FramesPredictFromTheKeyFrameAlone) {
   }
   EXPECT_EQ(sender.last_info.temporal_idx, kNoTemporalIdx);
   EXPECT_EQ(sender.last_info.tl0_pic_idx, -1);
+}
+
+TEST_F(PlainStreamTest, FollowsItsMaximumUnlessThatIs0) {
+  const pictures::Footage footage = pictures::Footage::Short(320, 240);
+  for (const int layers : {1, 3}) {
+    codec_ = CodecSettings(320, 240, 400);
+    codec_.vp8.temporal_layers = layers;
+    Sender sender(codec_);
+    int count = 0;
+    for (const auto& [max_kbps, kbps] : {std::pair(0, 400), {200, 200}}) {
+      sender.encoder->SetMaxVideoBitrate(max_kbps, 0);
+      size_t bytes = 0;
+      for (int i = 0; i < 120; ++i) {
+        const Frame frame = sender.Encode(footage[count++]).at(0);
+        if (i >= 45) bytes += frame.bytes.size();
+      }
+      EXPECT_NEAR(bytes * 8 / 5000.0, kbps, 0.15 * kbps) << layers;
+    }
+  }
 }
 
 TEST_F(PlainStreamTest, EmptyFrameRepeatsThePicture) {

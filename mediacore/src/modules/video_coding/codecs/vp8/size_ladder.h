@@ -28,6 +28,7 @@ class SizeLadder {
     }
   }
 
+  bool IsLargest(int width) const { return width == rungs_[0].width; }
   // `step` rungs up from the one of this width, within the ends. None when either rung doesn't exist.
   std::optional<Size> Step(int width, int step) const {
     const auto current = std::ranges::find(rungs_, width, &Size::width);

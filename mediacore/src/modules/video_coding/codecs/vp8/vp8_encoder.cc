@@ -90,10 +90,7 @@ int32_t VP8EncoderImpl::MakeConfiguration() {
   const VideoCodecVP8& vp8 = codec_.vp8;
   if (vpx_codec_enc_config_default(vpx_codec_vp8_cx(), &config_, 0) != VPX_CODEC_OK) return kCodecError;
   // With a rate of 0 libvpx codes nothing, whatever the feedback says.
-  config_.rc_target_bitrate = std::max(codec_.start_bitrate, 1u);
-  if (vp8.resilience == kResilientFrames ||
-      !temporal_layers_->ConfigureBitrates(codec_.start_bitrate, codec_.max_bitrate, codec_.max_framerate,
-                                           &config_)) {
+  if (vp8.resilience == kResilientFrames || !SetTargetRate(std::max(codec_.start_bitrate, 1u))) {
     return kCodecParameterError;
   }
   config_.g_w = codec_.width;
@@ -118,6 +115,11 @@ int32_t VP8EncoderImpl::MakeConfiguration() {
   config_.kf_mode = automatic_key_frames ? VPX_KF_AUTO : VPX_KF_DISABLED;
   if (automatic_key_frames) config_.kf_max_dist = vp8.key_frame_interval;
   return kCodecOk;
+}
+
+bool VP8EncoderImpl::SetTargetRate(uint32_t kbps) {
+  config_.rc_target_bitrate = kbps;
+  return temporal_layers_->ConfigureBitrates(kbps, codec_.max_bitrate, codec_.max_framerate, &config_);
 }
 
 // The low stream keeps its size while the main one steps along its ladder.
@@ -162,7 +164,7 @@ int32_t VP8EncoderImpl::SetChannelParameters(uint32_t packet_loss, int32_t rtt_m
 int32_t VP8EncoderImpl::SetMaxVideoBitrate(uint32_t max_kbps, uint32_t target_kbps) {
   if (const int32_t error = CheckState()) return error;
   receivers_.SetMaxBandwidthSend(max_kbps);
-  if (!steering_) config_.rc_target_bitrate = codec_.max_bitrate = max_kbps;
+  if (!steering_ && max_kbps > 0) SetTargetRate(codec_.max_bitrate = max_kbps);
   return kCodecOk;
 }
 
@@ -173,7 +175,7 @@ int32_t VP8EncoderImpl::SetSendFecLevel(uint32_t level) {
   if (steering_) {
     steering_->ApplyFecLevel(level);
   } else if (level != 0) {
-    config_.rc_target_bitrate = uint64_t{kPlainSendKbps} * level / (level + uint64_t{1});
+    SetTargetRate(uint64_t{kPlainSendKbps} * level / (level + uint64_t{1}));
   }
   return kCodecOk;
 }
@@ -238,10 +240,11 @@ int32_t VP8EncoderImpl::EncodePlain(const I420VideoFrame& frame, const I420Video
 int32_t VP8EncoderImpl::EncodeWithFeedback(const I420VideoFrame& frame, const I420VideoFrame& picture,
                                            bool key_frame_requested) {
   const int64_t now_ms = TickTime::Milliseconds();
-  const auto decision = steering_->Prepare(main_->pool(), key_frame_requested, pixels(), now_ms);
+  auto decision = steering_->Prepare(main_->pool(), key_frame_requested, pixels(), now_ms);
   ever_started_ |= steering_->started();
   const vp8::EncoderCore::Frame& coded = main_->frame();
   if (decision) {
+    decision->steering.largest_size = ladder_.IsLargest(codec_.width);
     const bool ok =
         EncodeMainStream(picture, decision->key_frame ? VPX_EFLAG_FORCE_KF : 0, decision->steering);
     steering_->OnCoded(ok ? &coded : nullptr, now_ms);

@@ -31,6 +31,7 @@ class VP8EncoderImpl final : public VP8Encoder {
   // The rate comes from the receivers in the feedback mode, and is the maximum otherwise.
   int32_t SetRates(uint32_t kbps, uint32_t frame_rate) override { return kCodecOk; }
   int32_t SetFrameRateToEncoder(uint32_t frame_rate) override { return kCodecOk; }
+  // A maximum of 0 is none.
   int32_t SetMaxVideoBitrate(uint32_t max_kbps, uint32_t target_kbps) override;
   int32_t SetSendFecLevel(uint32_t level) override;
   int32_t SetFecMode(int32_t mode, int32_t interval_ms) override;
@@ -50,6 +51,8 @@ class VP8EncoderImpl final : public VP8Encoder {
  private:
   int32_t Start();
   int32_t MakeConfiguration();
+  // Divides the rate among the temporal layers; false when they are too many.
+  bool SetTargetRate(uint32_t kbps);
   bool OpenStreams();
   bool AdoptSize(int width, int height);
   int32_t CheckState() const;

@@ -67,6 +67,14 @@ TEST_F(Vp8EncoderTest, SendsOnlyKeyFramesUntilOneIsConfirmed) {
   EXPECT_EQ(stats.failed_encodes, 99);
 }
 
+TEST_F(Vp8EncoderTest, ReceiverThatJoinsLateGetsEveryPicture) {
+  Sender sender(CodecSettings(160, 96, 200));
+  Unconfirmed(sender, 900);
+  int frames = 0;
+  for (int i = 0; i < 15; ++i) frames += std::ssize(Confirmed(sender));
+  EXPECT_GE(frames, 12);
+}
+
 TEST_F(Vp8EncoderTest, IntraRequestsGiveAKeyFrameAndSilenceANewHandshake) {
   Connect(sender_);
   EXPECT_EQ(Unconfirmed(sender_, 2), "dd");

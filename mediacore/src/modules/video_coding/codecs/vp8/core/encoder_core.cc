@@ -161,13 +161,16 @@ const I420VideoFrame& EncoderCore::Denoised(const I420VideoFrame& picture) {
 }
 
 void EncoderCore::Adapt(int pixels) {
+  frame_.adaptation = {.frame_rate = steering_.frame_rate};
+  if (steering_.handshake) return;
   frame_.adaptation = adaptation_.Update({.base_q = frame_.base_q,
                                           .worst_q = extension_.worst_q,
                                           .dropped = frame_.dropped,
                                           .buffer_level = extension_.buffer_level,
                                           .maximum_buffer_bits = extension_.maximum_buffer_bits,
                                           .per_frame_bits = extension_.per_frame_bits,
-                                          .pixels = pixels},
+                                          .pixels = pixels,
+                                          .largest_size = steering_.largest_size},
                                          steering_.frame_rate);
   if (frame_.adaptation.resize_step < 0) previous_q_ = extension_.worst_q;
 }
@@ -195,7 +198,8 @@ bool EncoderCore::KeepFrame(int bits) {
   } else {
     pool_.Keep(frame_.plan);
   }
-  return !drop;
+  // For libvpx a frame of the handshake is a dropped one too: it costs nothing.
+  return !drop && !steering_.handshake;
 }
 
 }  // namespace VoctaRTC::vp8

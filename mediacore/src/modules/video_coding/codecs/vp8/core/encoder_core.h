@@ -38,6 +38,9 @@ class EncoderCore {
     bool no_last_update = false;
     int target_kbps = 0;
     double frame_rate = 12;
+    // Key frames alone are sent, a few in a second: they say nothing of the rate, and would drain the buffer.
+    bool handshake = false;
+    bool largest_size = false;  // a request for a larger one would be in vain
   };
 
   struct Frame {

@@ -26,15 +26,16 @@ constexpr Rung kRungs[] = {
     {230400, {kNeverUp, kNeverUp, kNeverUp}, {9.01, 7.01, 3.99}},
 };
 
-FrameRateAdaptation::Decision TradeRateForSize(double rate, int pixels) {
-  const auto rung = std::ranges::find(kRungs, pixels, &Rung::pixels);
+FrameRateAdaptation::Decision TradeRateForSize(double rate, const FrameRateAdaptation::Frame& frame) {
+  const auto rung = std::ranges::find(kRungs, frame.pixels, &Rung::pixels);
   if (rung == std::end(kRungs)) return {.frame_rate = std::max(rate, 1.0)};
 
-  const int up = std::ranges::count_if(rung->up_above, [&](double limit) { return rate > limit; });
+  const int up = std::ranges::count_if(rung->up_above,
+                                       [&](double limit) { return rate > limit && !frame.largest_size; });
   const int down = std::ranges::count_if(rung->down_below, [&](double limit) { return rate < limit; });
   rate += kRatePerStep * (down - up);
   if (up > 0) return {.frame_rate = std::min(rate, kMaxRate), .resize_step = up};
-  // Only the largest size, which can't go up, is held to the maximum.
+  // Only a size that can't go up is held to the maximum.
   if (down == 0) rate = std::min(rate, kMaxRate);
   return {.frame_rate = rate < kMinRate + 0.01 ? kMinRate : rate, .resize_step = -down};
 }
@@ -49,7 +50,7 @@ FrameRateAdaptation::Decision FrameRateAdaptation::Update(const Frame& frame, do
   const double rate = frame_rate + RateChange(frame);
   Restart(frame.buffer_level);
   first_round_ = false;
-  return TradeRateForSize(rate, frame.pixels);
+  return TradeRateForSize(rate, frame);
 }
 
 double FrameRateAdaptation::RateChange(const Frame& frame) const {

@@ -16,6 +16,7 @@ class FrameRateAdaptation {
     int maximum_buffer_bits = 0;
     int per_frame_bits = 0;
     int pixels = 0;
+    bool largest_size = false;  // no larger one can be had for a lower frame rate
   };
   struct Decision {
     double frame_rate = 0;  // at least 1

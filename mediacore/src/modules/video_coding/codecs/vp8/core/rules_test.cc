@@ -80,14 +80,20 @@ TEST(FrameRateAdaptationTest, TradesFrameRateForSizeInItsFourAreas) {
     double rate;
     double new_rate;
     int step;
+    bool largest = false;
   };
-  constexpr Case kCases[] = {{28672, 11, 7, 1},    {28672, 2, 4, 0},       {57600, 15, 7, 2},
-                             {147456, 7, 11, -1},  {230400, 6, 14, -2},    {230400, 20, 15, 0},
-                             {452 * 254, 6, 6, 0}, {452 * 254, 0.25, 1, 0}};
+  constexpr Case kCases[] = {{57600, 15, 15, 0, true}, {57600, 3, 7, -1, true}, {28672, 11, 7, 1},
+                             {28672, 2, 4, 0},         {57600, 15, 7, 2},       {147456, 7, 11, -1},
+                             {230400, 6, 14, -2},      {230400, 20, 15, 0},     {452 * 254, 6, 6, 0},
+                             {452 * 254, 0.25, 1, 0}};
   for (const Case& c : kCases) {
     FrameRateAdaptation adaptation;
-    const FrameRateAdaptation::Frame frame = {
-        .base_q = 40, .worst_q = 60, .maximum_buffer_bits = 1000, .per_frame_bits = 100, .pixels = c.pixels};
+    const FrameRateAdaptation::Frame frame = {.base_q = 40,
+                                              .worst_q = 60,
+                                              .maximum_buffer_bits = 1000,
+                                              .per_frame_bits = 100,
+                                              .pixels = c.pixels,
+                                              .largest_size = c.largest};
     for (int i = 0; i < 3; ++i) EXPECT_EQ(adaptation.Update(frame, c.rate).frame_rate, c.rate);
     const auto decision = adaptation.Update(frame, c.rate);
     EXPECT_EQ(decision.frame_rate, c.new_rate) << c.pixels << " at " << c.rate;
