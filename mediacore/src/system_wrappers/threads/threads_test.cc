@@ -109,7 +109,7 @@ TEST(EventTest, PeriodicTimerSetsItAgainAndAgain) {
 TEST(EventTest, OneShotTimerRestarts) {
   const auto event = EventWrapper::Create();
   const int64_t elapsed = Elapsed([&] {
-    event->StartTimer(false, 100);
+    event->StartTimer(false, 60'000);
     SleepMs(50);
     EXPECT_TRUE(event->StartTimer(false, 100));
     EXPECT_EQ(event->Wait(5000), kEventSignalled);
