@@ -3,7 +3,6 @@
 #include "chat_engine/chat_engine_parameter_helper.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 #include <limits>
 #include <string_view>
@@ -159,9 +158,15 @@ constexpr Parameter<Audio, bool> kAudioSwitches[] = {
 };
 
 // Known, but other platforms' business.
-constexpr std::string_view kForeignSwitches[] = {"che.audio.postpone.setmode", "che.audio.do.setmode"};
+struct ForeignSwitch {
+  std::string_view key;
+  const char* refusal;
+};
 
-bool isForeign(std::string_view key) { return std::ranges::count(kForeignSwitches, key); }
+constexpr ForeignSwitch kForeignSwitches[] = {
+    {"che.audio.postpone.setmode", "postpone.setmode is not supported on current platform"},
+    {"che.audio.do.setmode", "do.setmode is not supported on current platform"},
+};
 
 constexpr Parameter<Video, bool> kVideoSwitches[] = {
     {"che.video.local.capture", tell<&Video::EnableLocalVideoCapture>},
@@ -225,8 +230,7 @@ int setCamera(Video& video, int index) {
 // 0 is the whole screen.
 int shareWindow(Video& video, int window) {
   video.setWindowSharingID(window);
-  video.startDesktopCapture(window != 0);
-  return 0;
+  return video.startDesktopCapture(window != 0);
 }
 
 constexpr IntParameter<Video> kVideoNumbers[] = {
@@ -451,8 +455,8 @@ int ChatEngineParameterHelper::setBoolParameter(const char* key, bool value) {
   if (const auto* const row = find(kAudioSwitches, key)) {
     return m_audio ? row->apply(*m_audio, value) : kNoAudioEngine;
   }
-  if (isForeign(key)) {
-    if (value) log(kTraceWarning, "%s is not supported on current platform", key + std::strlen("che.audio."));
+  if (const auto* const row = find(kForeignSwitches, key)) {
+    if (value) log(kTraceWarning, "%s", row->refusal);
     return 0;
   }
   if (const auto* const row = find(kVideoSwitches, key)) {

@@ -245,8 +245,8 @@ TEST_F(ChatEngineTest, VideoSettingsReachTheVideoEngine) {
   EXPECT_CALL(*video, stopRemoteVideo(4000000000)).WillOnce(Return(5));
   EXPECT_EQ(engine->setIntParameter("che.video.peer.stop_render", static_cast<int>(4000000000)), 5);
   EXPECT_CALL(*video, setWindowSharingID(12));
-  EXPECT_CALL(*video, startDesktopCapture(true));
-  EXPECT_EQ(engine->setIntParameter("che.video.start_screen_capture", 12), 0);
+  EXPECT_CALL(*video, startDesktopCapture(true)).WillOnce(Return(5));  // as when that window is gone
+  EXPECT_EQ(engine->setIntParameter("che.video.start_screen_capture", 12), 5);
   EXPECT_CALL(*video, setDefaultLiveVideoDelay(_)).Times(2);
   EXPECT_EQ(engine->setIntParameter("che.video.live.default_min_delay", 199), -22);
   EXPECT_EQ(engine->setIntParameter("che.video.live.default_min_delay", 200), 0);

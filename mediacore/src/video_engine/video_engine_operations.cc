@@ -63,6 +63,7 @@ int VideoEngineImpl::getCaptureDevice(uint32_t index, char* name, uint32_t nameL
 
 const char* VideoEngineImpl::getCaptureDeviceId() {
   const auto hold = serialised();
+  m_device.followCamera();
   return m_device.uniqueId();
 }
 

@@ -118,6 +118,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   bool isVideoWanted() const;
   int startLocalVideo();
   int startCapture();
+  void prepareCapture();
   int beginCapture();
   int stopVideo();
   int applyVideoProfile();

@@ -481,7 +481,7 @@ struct VideoBridgeTest : ChatEngineWrapperTest {
 
 TEST_F(VideoBridgeTest, TheCameraRunsWithTheCall) {
   settings().video.codec.set("e264");
-  EXPECT_CALL(video, setCodec(media::IVideoEngine::kCodecE264)).Times(3);
+  EXPECT_CALL(video, setCodec(media::IVideoEngine::kCodecE264)).Times(5);  // for each engine and each start
   EXPECT_CALL(video, setCodecResolution(640, 360)).Times(testing::AtLeast(1));
   EXPECT_CALL(video, setMaxVideoBitrate(400'000)).Times(testing::AtLeast(1));
   join();
@@ -502,6 +502,28 @@ TEST_F(VideoBridgeTest, TheCameraRunsWithTheCall) {
   call().signals().leaveChannel();
   EXPECT_TRUE(isCapturing);
   EXPECT_EQ(listener->sendVideoPacket(picture()), -3);
+}
+
+// It is told to each new engine, before the call begins.
+TEST_F(VideoBridgeTest, AStoredParameterMayStartTheCamera) {
+  settings().video.codec.set("vp8");
+  set(R"({"che.video.local.capture": true})");
+  bool hasCodec = false;
+  EXPECT_CALL(video, setCodec(media::IVideoEngine::kCodecVp8)).WillRepeatedly([&](auto) {
+    hasCodec = true;
+    return 0;
+  });
+  EXPECT_CALL(engine, setBoolParameter(_, _)).Times(AnyNumber());
+  EXPECT_CALL(engine, setBoolParameter(StrEq("che.video.local.capture"), true)).WillRepeatedly([&](auto...) {
+    EXPECT_TRUE(hasCodec);
+    isCapturing = true;
+    return 0;
+  });
+  join();
+  context.takeEvents();
+  listener->onLocalFirstFrameDrawed(320, 180);
+  run(10);
+  EXPECT_THAT(context.takeEvents(), ElementsAre(testing::MatchesRegex("local frame 320 180 [0-9]{1,5}")));
 }
 
 TEST_F(VideoBridgeTest, ACameraThatIsRefused) {

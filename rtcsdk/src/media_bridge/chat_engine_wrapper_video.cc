@@ -33,8 +33,7 @@ int ChatEngineWrapper::initVideo() {
     return m_chatEngine ? -kErrorFailed : -kErrorNotInitialized;
   }
   m_videoEngine->setListener(this);
-  m_videoSequence = 0;
-  applyVideoProfile();
+  prepareCapture();  // a stored parameter may start it
   m_context.engineContext().parameterRegistry().replay(kParameterPrefix);
   return 0;
 }
@@ -90,13 +89,17 @@ int ChatEngineWrapper::startCapture() {
   return result;
 }
 
-int ChatEngineWrapper::beginCapture() {
-  EventNotifier& notifier = m_context.engineContext().eventNotifier();
+void ChatEngineWrapper::prepareCapture() {
   m_videoSequence = 0;
   m_videoCodec = kNoVideoCodec;
   m_localVideoStartMs = steadyMs();
   setVideoCodecByName(m_context.parameters().video.codec());
   applyVideoProfile();
+}
+
+int ChatEngineWrapper::beginCapture() {
+  EventNotifier& notifier = m_context.engineContext().eventNotifier();
+  prepareCapture();
   const int result = m_videoEngine->startCapture(nullptr);
   if (!result) {
     if (m_videoEngine->isCapturing()) notifier.onMediaEngineEvent(kEventCameraReady, "start camera success");

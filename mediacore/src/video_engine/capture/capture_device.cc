@@ -93,6 +93,13 @@ void CaptureDevice::close() {
 // Nobody else destroys capturers.
 ViECapturer* CaptureDevice::capturer() { return ViEInputManagerScoped(m_inputs).Capture(m_captureId); }
 
+bool CaptureDevice::followCamera() {
+  ViECapturer* const open = m_index < kExternal && m_isCapturing ? capturer() : nullptr;
+  if (!open) return true;
+  if (const int index = findCamera(open->CurrentDeviceName()); index >= 0) m_index = index;
+  return open->Started();
+}
+
 void CaptureDevice::cropTo(PictureSize size) {
   ViECapturer* const open = capturer();
   // Beside the application's source, a size would start the external device's black pictures.

@@ -41,6 +41,8 @@ class CaptureDevice {
   VoctaRTC::ViECapturer* capturer();
   bool isCapturing() const { return m_isCapturing; }
   void setCapturing(bool capturing) { m_isCapturing = capturing; }
+  // Gives the open camera its new index, when others have come or gone. False when it has ended by itself.
+  bool followCamera();
 
   bool crops() const { return m_crops; }
   void EnableCropping(bool enable) { m_crops = enable; }

@@ -1,5 +1,7 @@
 #include "video_engine/capture/capture_enhancer.h"
 
+#include "modules/rtp_rtcp/rtp_records.h"
+
 namespace VoctaRTC {
 
 int32_t CaptureEnhancer::EnableDeflickering(bool enable) {
@@ -40,6 +42,9 @@ Brightness CaptureEnhancer::Process(I420VideoFrame& frame) {
 }
 
 void CaptureEnhancer::Deflicker(I420VideoFrame& frame) {
+  // Frames get their RTP time only on their way to the encoder, and this goes by it.
+  constexpr uint32_t kTicksPerMs = kVideoPayloadTypeFrequency / 1000;
+  frame.set_timestamp(static_cast<uint32_t>(frame.render_time_ms()) * kTicksPerMs);
   FrameStats stats;
   if (VideoProcessingModule::GetFrameStats(&stats, frame) == kVpmOk) {
     module_->Deflickering(&frame, &stats);

@@ -183,7 +183,8 @@ int LocalVideo::EnableLocalVideoCapture(bool enable) {
 
 int LocalVideo::setCaptureDevice(int index) {
   videoTrace(kTraceInfo, "%s: index=%d", __func__, index);
-  if (index == m_device.index()) return 0;
+  const bool runs = m_device.followCamera();
+  if (index == m_device.index() && runs) return 0;
   const bool wasCapturing = m_device.isCapturing();
   if (!CaptureDevice::isDesktop(index)) {
     if (wasCapturing) stopCapture();

@@ -144,6 +144,30 @@ TEST_F(LocalVideoTest, AnotherCameraTakesOver) {
   EXPECT_TRUE(simulated_camera::waitUntilStopped(m_camera.id));
 }
 
+// The first of the list is unplugged each time, so the others move up.
+TEST_F(LocalVideoTest, CamerasAreChosenWhileOthersComeAndGo) {
+  const simulated_camera::Camera second = {.id = "second", .runsInRealTime = false};
+  simulated_camera::plugIn(second);
+  simulated_camera::plugIn({.id = "third", .runsInRealTime = false});
+  video()->setCaptureDevice("second");
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  simulated_camera::unplug(m_camera.id);
+  EXPECT_STREQ(video()->getCaptureDeviceId(), "second");
+  EXPECT_EQ(video()->setCaptureDevice("third"), 0);
+  ASSERT_TRUE(simulated_camera::waitUntilRunning("third"));
+
+  EXPECT_EQ(video()->setCaptureDevice("second"), 0);
+  ASSERT_TRUE(simulated_camera::waitUntilRunning("second"));
+  simulated_camera::unplug("second");
+  EXPECT_EQ(video()->setCaptureDevice("third"), 0);
+  ASSERT_TRUE(simulated_camera::waitUntilRunning("third"));
+
+  simulated_camera::unplug("third");
+  simulated_camera::plugIn(second);
+  EXPECT_EQ(video()->setCaptureDevice("second"), 0);
+  EXPECT_TRUE(simulated_camera::waitUntilRunning("second"));
+}
+
 TEST_F(LocalVideoTest, TheCameraReturnsWhenTheApplicationsSourceIsGone) {
   video().useSource();
   ASSERT_EQ(video()->startCapture(nullptr), 0);

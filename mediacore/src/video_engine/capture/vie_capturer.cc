@@ -142,8 +142,8 @@ int ViECapturer::FrameCallbackChanged() {
   VideoCaptureCapability current;
   module_->CaptureSettings(current);
   const FrameFormat best = GetBestFormat();
+  // It isn't stopped first: a camera wouldn't start again.
   if ((best.IsComplete() && best != FormatOf(current)) || current.codecType != kVideoCodecUnknown) {
-    Stop();
     Start(requested_capability_);
   }
   return 0;

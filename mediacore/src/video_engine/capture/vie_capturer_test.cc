@@ -2,9 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <future>
+#include <numbers>
 #include <semaphore>
 
+#include "platform/simulated_camera.h"
 #include "system_wrappers/logging/test_trace.h"
 #include "system_wrappers/tick_time.h"
 #include "testing/pictures/patterns.h"
@@ -139,6 +142,45 @@ TEST_F(CapturerTest, ADarkSceneRaisesTheAlarm) {
   }
   EXPECT_EQ(observer.alarm.get_future().get(), kBrightnessDark);
   capturer_->DeRegisterObserver();
+}
+
+TEST(CaptureEnhancerTest, EvensOutTheFlickerOfCapturedFrames) {
+  CaptureEnhancer enhancer({});
+  ASSERT_EQ(enhancer.EnableDeflickering(true), 0);
+  int darkest = 255, brightest = 0;
+  for (int i = 0; i < 90; ++i) {  // 30 a second, under a lamp of 50 Hz
+    const int light = static_cast<int>(std::lround(24 * std::cos(2 * std::numbers::pi * 100 * i / 30)));
+    I420VideoFrame frame;
+    ToFrame(pictures::Flat(64, 32, 100 + light), &frame);
+    frame.set_render_time_ms(5000 + i * 1000 / 30);
+    enhancer.Process(frame);
+    if (i < 60) continue;
+    darkest = std::min<int>(darkest, frame.buffer(kYPlane)[0]);
+    brightest = std::max<int>(brightest, frame.buffer(kYPlane)[0]);
+  }
+  EXPECT_LE(brightest - darkest, 2);
+}
+
+TEST(InputManagerTest, ACameraGoesOnWhenItsConsumersWantAnotherSize) {
+  const simulated_camera::Camera camera = {.runsInRealTime = false};
+  simulated_camera::plugIn(camera);
+  Consumer feed, other;
+  feed.preferred = {320, 240, 15};
+  other.preferred = {1280, 720, 30};
+  const auto process_thread = ProcessThread::CreateProcessThread();
+  ViEInputManager inputs(0, *process_thread);
+  int id = 0;
+  ASSERT_EQ(inputs.CreateCaptureDevice(camera.id.c_str(), id), 0);
+  ViECapturer* const capturer = ViEInputManagerScoped(inputs).Capture(id);
+  capturer->RegisterFrameCallback(kEncoderFeedId, &feed);
+  ASSERT_EQ(capturer->Start({}), 0);
+  capturer->RegisterFrameCallback(kPreviewId, &other);
+  EXPECT_TRUE(capturer->Started());
+  EXPECT_TRUE(simulated_camera::waitUntilRunning(camera.id));
+  capturer->DeregisterFrameCallback(&feed);
+  capturer->DeregisterFrameCallback(&other);
+  inputs.DestroyCaptureDevice(id);
+  simulated_camera::unplugAll();
 }
 
 TEST(InputManagerTest, HandsOutTheLowestFreeId) {

@@ -113,9 +113,9 @@ IVideoListener::PacketInfo RemoteVideo::withUsualPayloadType(const PacketInfo& p
 void RemoteVideo::noteVideo(uint32_t uid) {
   LockedParticipant participant = gParticipantsManager.LockParameters(uid);
   participant->lastVideoMs = TickTime::Milliseconds();
-  const bool hasView = participant->boundView != nullptr;
+  const bool isShown = participant->boundView && participant->enabled;
   participant.UnlockParameters();
-  if (!hasView || m_views.hasRenderer(uid)) return;
+  if (!isShown || m_views.hasRenderer(uid)) return;
   videoTrace(kTraceInfo, "Auto start remote renderer\n");
   m_views.startRemoteRender(uid);
 }

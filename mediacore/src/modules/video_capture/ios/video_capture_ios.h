@@ -16,6 +16,7 @@ class VideoCaptureIos final : public VideoCaptureImpl {
 
   int32_t StartCapture(const VideoCaptureCapability& capability) override;
   int32_t StopCapture() override;
+  bool CaptureStarted() override;
   int32_t CaptureSettings(VideoCaptureCapability& settings) override;
 
  private:

@@ -48,6 +48,8 @@ int32_t VideoCaptureIos::StopCapture() {
   }
 }
 
+bool VideoCaptureIos::CaptureStarted() { return started_ && !capture_->get().hasFailed; }
+
 int32_t VideoCaptureIos::CaptureSettings(VideoCaptureCapability& settings) {
   settings = RequestedCapability();
   settings.rawType = RawVideoType::kNV12;

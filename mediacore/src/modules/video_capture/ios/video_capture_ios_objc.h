@@ -16,11 +16,14 @@
   AVCaptureConnection* _connection;
   VoctaRTC::VideoCaptureCapability _capability;
   int _framRotation;
+  BOOL _hasFailed;
 }
 // Nil once it has stopped.
 @property(retain) AVCaptureSession* captureSession;
 // A VideoCaptureRotation.
 @property int frameRotation;
+// The session has ended by itself, as when its camera was unplugged.
+@property BOOL hasFailed;
 
 + (dispatch_queue_t)captureQueue;
 

@@ -93,6 +93,7 @@ VideoCaptureCapability FormatOf(CVPixelBufferRef pixels, int32_t frame_rate) {
 
 @synthesize captureSession = _captureSession;
 @synthesize frameRotation = _framRotation;
+@synthesize hasFailed = _hasFailed;
 
 + (dispatch_queue_t)captureQueue {
   static const dispatch_queue_t queue =
@@ -141,6 +142,7 @@ VideoCaptureCapability FormatOf(CVPixelBufferRef pixels, int32_t frame_rate) {
 }
 
 - (void)onVideoError:(NSNotification*)notification {
+  self.hasFailed = YES;
   Trace::Add(kTraceError, kTraceVideoCapture, _captureId, "%s:%s:%d [AVCaptureSession startRunning] error.",
              kSourcePath, __func__, __LINE__);
 }

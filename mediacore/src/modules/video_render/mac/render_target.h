@@ -34,7 +34,13 @@ class ScopedCurrentContext {
  public:
   explicit ScopedCurrentContext(const RenderTarget& target) { [target.context.get() makeCurrentContext]; }
   ScopedCurrentContext(const ScopedCurrentContext&) = delete;
-  ~ScopedCurrentContext() { [NSOpenGLContext clearCurrentContext]; }
+  ~ScopedCurrentContext() {
+    [NSOpenGLContext clearCurrentContext];
+    [pool_ drain];
+  }
+
+ private:
+  NSAutoreleasePool* const pool_ = [NSAutoreleasePool new];  // the streams' threads have none
 };
 
 }  // namespace VoctaRTC
