@@ -12,9 +12,10 @@ namespace {
 using namespace vocta::rtc;
 
 constexpr uint16_t kDirectoryPort = 8000;  // the first that clients try
+constexpr uint16_t kLastmilePort = 5888;   // echo and last-mile tests know no other
 
 void serve() {
-  testing::LocalServers servers;
+  testing::LocalServers servers({.lastmile = kLastmilePort});
   for (const std::string& address : splitString(RTC_DIRECTORY_ADDRESSES, ',')) {
     servers.openDirectoryAt(SocketAddress::fromText(address, kDirectoryPort));
   }

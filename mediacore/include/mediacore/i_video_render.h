@@ -85,7 +85,8 @@ class ExternalVideoRenderer {
   // 0 for success.
   virtual int32_t initialize() = 0;
   // Called on the stream's own thread. The frame is valid during the call: keep it with copyFrame. It is to
-  // be turned clockwise by `rotation` degrees, which may be negative.
+  // be turned clockwise by `rotation` degrees, which may be negative. A stream that comes back begins with
+  // its last picture of before, again every 5 ms, until a new one is there.
   virtual int32_t renderFrame(IVideoFrame* frame, int32_t rotation, bool mirrored) = 0;
 
  protected:

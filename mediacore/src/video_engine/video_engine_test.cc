@@ -133,6 +133,15 @@ TEST_F(VideoEngineTest, CodecsAndTransportsChangeInACall) {
   }
 }
 
+TEST_F(VideoEngineTest, OddSizesAreSentAsEvenOnes) {
+  startCall();
+  EXPECT_EQ(video()->setCodecResolution(241, 137), 0);
+  EXPECT_TRUE(runUntil([&] {
+    const pictures::Picture& seen = video().seen(7).last.picture;
+    return seen.width == 240 && seen.height == 136;
+  }));
+}
+
 TEST_F(VideoEngineTest, ANewFrameRateKeepsTheSizeThatAStarvedEncoderChose) {
   startCall();
   video()->setCodecResolution(640, 360);
@@ -231,6 +240,7 @@ TEST_F(VideoEngineTest, ViewsChangeInACall) {
   const LoopedVideo::Seen last = video().seen(7);
   ASSERT_TRUE(seesMore(8));
   EXPECT_EQ(video().seen(7).frames, last.frames);
+  EXPECT_FALSE(wasReported(VideoStatus::kRemoteUserDisabled));  // by each of the user's packets
   video().users = {8};
   video()->EnableRemoteVideo(7, true);
   ASSERT_TRUE(seesMore(7, 1));

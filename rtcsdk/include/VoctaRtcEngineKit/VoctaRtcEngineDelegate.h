@@ -106,7 +106,7 @@ NS_ASSUME_NONNULL_BEGIN
 
 #pragma mark Video
 
-// The camera runs.
+// The camera runs. Not told when enableLocalVideo: or enableLocalVideoCapture: started it.
 - (void)rtcEngineCameraDidReady:(VoctaRtcEngineKit*)engine;
 // Video has ended, and the views are free.
 - (void)rtcEngineVideoDidStop:(VoctaRtcEngineKit*)engine;

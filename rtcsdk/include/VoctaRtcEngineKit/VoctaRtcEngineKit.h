@@ -195,7 +195,7 @@ NS_ASSUME_NONNULL_BEGIN
 - (int)refreshRecordingServiceStatus;
 
 // A stream for small messages to everybody in the channel. There are up to five (-116), which end with the
-// call. The id is 0 after a failure.
+// call. Each is reliable and ordered, whatever the flags say. The id is 0 after a failure.
 - (int)createDataStream:(NSInteger*)streamId reliable:(BOOL)reliable ordered:(BOOL)ordered;
 // At most 1024 bytes (-114), 30 messages (-12) and 6 KB in all (-115) a second.
 - (int)sendStreamMessage:(NSInteger)streamId data:(NSData*)data;
@@ -241,7 +241,8 @@ NS_ASSUME_NONNULL_BEGIN
 // A process has one set of views, so one kit at a time can have video.
 @interface VoctaRtcEngineKit (Video)
 
-// Before or during the call.
+// Before or during the call. When the voice can't start (error 1002, as without a sound device), the camera
+// starts only when this is called again.
 - (int)enableVideo;
 // Back to voice alone.
 - (int)disableVideo;
@@ -251,9 +252,11 @@ NS_ASSUME_NONNULL_BEGIN
 - (int)startPreview;
 // Ends that.
 - (int)stopPreview;
-// Where the user's own video is shown; nil for nowhere. The canvas's uid isn't read.
+// Where the user's own video is shown; nil for nowhere. The canvas's uid isn't read. The first camera of the
+// list is shown as a mirror image, others aren't.
 - (int)setupLocalVideo:(nullable VoctaRtcVideoCanvas*)canvas;
-// Where the video of the canvas's user is shown.
+// Where the video of the canvas's user is shown, until the call ends. A view that is no longer used keeps its
+// last picture.
 - (int)setupRemoteVideo:(VoctaRtcVideoCanvas*)canvas;
 
 // 1 fills the view and crops, 2 shows the whole picture, 3 shows it whole when the aspects are close.
@@ -265,11 +268,12 @@ NS_ASSUME_NONNULL_BEGIN
 // Tells the media engine how the user's own view is turned. Answers 7, not -7, after `destroy`.
 - (int)setViewOrietation:(NSInteger)orientation;
 
-// Chooses the camera by its place in the list.
+// Chooses the camera by its place in the list. When it is unplugged its last picture stays, until another
+// camera is chosen, or the same once it is back.
 - (int)setVideoCamera:(int)index;
 // Changes between cameras 0 and 1, beginning with 0.
 - (int)switchCamera;
-// Whether the camera runs.
+// Whether the camera runs. YES starts it whenever the media engine is loaded, even outside a call.
 - (int)enableLocalVideoCapture:(bool)enabled;
 // Whether the user's own video is shown.
 - (int)enableLocalVideoRender:(bool)enabled;
@@ -278,7 +282,7 @@ NS_ASSUME_NONNULL_BEGIN
 // The opposite of enableLocalVideoSend:.
 - (int)muteLocalVideoStream:(BOOL)mute;
 // The size, frame rate and bitrate to send; 30, the default, is 640 x 360 at 15 a second. -4 for profiles
-// that aren't in use any more.
+// that aren't in use any more. What is set while a window or the screen is sent ends with that.
 - (int)setVideoProfile:(NSInteger)profile swapWidthAndHeight:(BOOL)swap;
 // Sends a small stream beside the large one.
 - (int)enableDualStreamMode:(BOOL)enabled;
@@ -296,11 +300,12 @@ NS_ASSUME_NONNULL_BEGIN
 // The same for all.
 - (int)stopAllRemoteVideo;
 
-// Sends a window, or with 0 the screen, in the camera's place.
+// Sends a window, or with 0 the screen, in the place of the camera or of another window. While capturing is
+// off, it waits for enableLocalVideoCapture:.
 - (int)startScreenCapture:(NSUInteger)windowId;
 // Back to the camera.
 - (int)stopScreenCapture;
-// Goes on with another window.
+// Only notes the window's id, and doesn't change what is sent: see startScreenCapture:.
 - (int)setScreenCaptureId:(NSUInteger)windowId;
 // Plays a live stream, FLV over HTTP. Answers 2, not -2, without an address.
 - (int)startPlayingStream:(NSString*)url;
@@ -331,7 +336,7 @@ NS_ASSUME_NONNULL_BEGIN
 // Sets it.
 - (int)setDeviceVolume:(NSInteger)type volume:(int)volume;
 
-// Tells the microphone's level as a volume indication, every so many milliseconds.
+// Tells the microphone's level as the volume of user 0xffffffff, every so many milliseconds.
 - (int)startRecordingDeviceTest:(int)indicationInterval;
 // Ends that.
 - (int)stopRecordingDeviceTest;

@@ -37,7 +37,7 @@ NS_ASSUME_NONNULL_BEGIN
   NSInteger _rxStreamType;
 }
 @property(nonatomic) NSUInteger uid;
-@property(nonatomic) NSUInteger delay;  // ms
+@property(nonatomic) NSUInteger delay;  // always 0: it isn't measured
 @property(nonatomic) NSUInteger width;
 @property(nonatomic) NSUInteger height;
 @property(nonatomic) NSUInteger receivedBitrate;    // kbit/s

@@ -53,7 +53,7 @@ class AudioDeviceManager {
   // Plays the file on the loudspeaker.
   virtual int startPlaybackDeviceTest(const char* testAudioFilePath) = 0;
   virtual int stopPlaybackDeviceTest() = 0;
-  // Leads to onAudioVolumeIndication with the microphone's level, every so many milliseconds.
+  // Leads to onAudioVolumeIndication with the microphone's level, as of uid 0xffffffff, every so many ms.
   virtual int startRecordingDeviceTest(int indicationInterval) = 0;
   virtual int stopRecordingDeviceTest() = 0;
 

@@ -109,6 +109,7 @@ class IRtcEngine {
   // The size, frame rate and bitrate to send: see IRtcEngineEx::getVideoProfileInfo. -4 for some that aren't
   // in use any more.
   virtual int setVideoProfile(int32_t profile, bool swapWidthAndHeight) = 0;
+  // The end of a call, an echo test or a preview forgets the views of remote users, and keeps the local one.
   virtual int setupRemoteVideo(const VideoCanvas& canvas) = 0;
   virtual int setupLocalVideo(const VideoCanvas& canvas) = 0;
 
@@ -123,12 +124,14 @@ class IRtcEngine {
 
   // "aes-128-xts", which is also the default, or "aes-256-xts". Before the call.
   virtual int setEncryptionMode(const char* mode) = 0;
-  // Encrypts the media of the next call, for all who have the same secret. It is forgotten with the call:
-  // without a new one, the call after it isn't encrypted.
+  // Encrypts the media of the next call, for all who have the same secret; who has none hears noise. It is
+  // forgotten with the call: without a new one, the call after it isn't encrypted.
   virtual int setEncryptionSecret(const char* secret) = 0;
 
   // Data streams carry the application's own small messages to everybody in the channel. There are up to five
-  // (-116), which end with the call.
+  // (-116), which end with the call. Each is reliable and ordered, whatever the flags say: a lost message is
+  // sent again, and those after it wait for it, at most 5 s. For a receiver a stream begins with the first
+  // message that arrives, so what is lost before that isn't missed.
   virtual int createDataStream(int* streamId, bool reliable, bool ordered) = 0;
   // At most 1024 bytes (-114), 30 messages (-12) and 6 KB in all (-115) a second.
   virtual int sendStreamMessage(int streamId, const char* data, size_t length) = 0;

@@ -46,7 +46,7 @@ struct LocalVideoStats {
 
 struct RemoteVideoStats {
   uint32_t uid = 0;
-  int32_t delay = 0;  // ms
+  int32_t delay = 0;  // always 0: it isn't measured
   int32_t width = 0;
   int32_t height = 0;
   int32_t receivedBitrate = 0;    // kbit/s
@@ -100,6 +100,10 @@ enum EngineEventId : int32_t {
   kEventRefreshRecordingServiceStatus = 14011,
   kEventStreamMessageError = 14012,
 };
+
+// Applications may compile with all warnings.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter"
 
 // What the engine tells the application, which overrides what it wants to hear. All calls come one after the
 // other on a thread of their own. Pointers and references hold until the operation returns. `elapsed` is in
@@ -197,5 +201,7 @@ class IRtcEngineEventHandler {
   // thread.
   virtual void onLogEvent(int level, const char* message, int length) {}
 };
+
+#pragma GCC diagnostic pop
 
 }  // namespace vocta::rtc

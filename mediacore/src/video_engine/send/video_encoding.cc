@@ -137,6 +137,7 @@ int VideoEncoding::setCodec(int index, PictureSize size) {
     return -1;
   }
   size = fitToHardware(size);
+  if (codec.type == kVideoCodecH264) size = {size.width & ~1, size.height & ~1};  // it has no odd sizes
   m_codecIndex = index;
 
   VideoCodec current = {.type = kVideoCodecUnknown};

@@ -10,6 +10,7 @@ namespace VoctaRTC {
 namespace {
 
 constexpr int64_t kExpiryMs = 15'000;
+constexpr int64_t kMinAbsenceMs = 900;  // of a user who comes back
 // With more than both, play-out stands still.
 constexpr int64_t kMaxPullPauseMs = 500;
 constexpr int kMaxPushesBetweenPulls = 25;
@@ -48,6 +49,7 @@ AudioPlayer::AudioPlayer(uint32_t uid, Statistics& engine)
 int AudioPlayer::PushPayload(std::span<const uint8_t> payload, int payload_type, uint32_t timestamp,
                              uint16_t sequence_number) {
   last_received_ms_ = TickTime::Milliseconds();
+  last_timestamp_ = timestamp;
   if (pushes_since_pull_ >= kMaxPushesBetweenPulls && last_received_ms_ - last_pull_ms_ > kMaxPullPauseMs)
     return 0;
   ++pushes_since_pull_;
@@ -145,6 +147,12 @@ void AudioPlayer::Report(int frequency) {
 }
 
 bool AudioPlayer::Expire() const { return TickTime::Milliseconds() - last_received_ms_ > kExpiryMs; }
+
+bool AudioPlayer::IsFromNewCall(uint32_t timestamp) const {
+  const int32_t second = coding_->PlayoutFrequency();  // a packet may repeat frames of before the pause
+  return TickTime::Milliseconds() - last_received_ms_ > kMinAbsenceMs &&
+         static_cast<int32_t>(last_timestamp_ - timestamp) > second;
+}
 
 float AudioPlayer::GetBackgroundNoise() const {
   return std::exp((static_cast<float>(background_noise_) - 1) / kNoiseBytesPerFactorE);

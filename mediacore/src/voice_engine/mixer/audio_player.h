@@ -32,6 +32,8 @@ class AudioPlayer {
   int PullFrame(AudioFrame& frame);
   // True when nothing has come for more than 15 seconds.
   bool Expire() const;
+  // Whether a payload shows that the user has left and come back, and counts from the beginning again.
+  bool IsFromNewCall(uint32_t timestamp) const;
 
   // The byte of the voice packet.
   void SetBackgroundNoise(uint8_t level) { background_noise_ = level; }
@@ -78,6 +80,7 @@ class AudioPlayer {
   ChENetEQ* neteq_ = nullptr;
 
   int64_t last_received_ms_;
+  uint32_t last_timestamp_ = 0;
   int64_t last_pull_ms_ = last_received_ms_;
   int pushes_since_pull_ = 0;
   uint8_t background_noise_ = 0;

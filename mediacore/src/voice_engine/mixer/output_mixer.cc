@@ -74,6 +74,9 @@ void OutputMixer::set_neteq_statistics(ChENetEQ* statistics) {
 int OutputMixer::PushPayload(uint32_t uid, std::span<const uint8_t> payload, int payload_type,
                              uint32_t timestamp, uint16_t sequence_number, uint8_t background_noise) {
   std::scoped_lock hold(lock_);
+  // To the old player all would be too late, until it has reached the old timestamps.
+  RemovePlayers(
+      [&](uint32_t id, const AudioPlayer& player) { return id == uid && player.IsFromNewCall(timestamp); });
   const auto known = players_.find(uid);
   AudioPlayer& player = known == players_.end() ? AddPlayer(uid) : known->second;
   player.SetBackgroundNoise(background_noise);
@@ -92,10 +95,11 @@ AudioPlayer& OutputMixer::AddPlayer(uint32_t uid) {
   return player;
 }
 
-void OutputMixer::RemoveExpiredPlayers() {
+template <class Condition>
+void OutputMixer::RemovePlayers(Condition condition) {
   std::erase_if(players_, [&](const auto& entry) {
     const auto& [uid, player] = entry;
-    if (!player.Expire()) return false;
+    if (!condition(uid, player)) return false;
     conference_->ReduceParticipantList(uid);
     binaural_.RemoveUser(uid);
     return true;
@@ -320,7 +324,7 @@ int OutputMixer::PullMixedData(uint32_t samples_per_channel, uint8_t bytes_per_f
                                uint32_t sample_rate_hz, int16_t* samples, uint32_t& samples_written) {
   std::scoped_lock hold(lock_);
   samples_written = samples_per_channel;
-  RemoveExpiredPlayers();
+  RemovePlayers([](uint32_t, const AudioPlayer& player) { return player.Expire(); });
   bool is_heard = true;
   if (players_.empty()) {
     is_heard = MixWithoutPlayers();

@@ -130,7 +130,8 @@ class OutputMixer {
   int ForAllPlayers(Operation operation);
 
   AudioPlayer& AddPlayer(uint32_t uid);
-  void RemoveExpiredPlayers();
+  template <class Condition>
+  void RemovePlayers(Condition condition);
 
   // The steps of a mix. Each leaves its result in mixed_frame_.
   void MixPlayers();

@@ -180,6 +180,13 @@ TEST_F(OutputMixerTest, AUserWhoIsGoneIsForgotten) {
   EXPECT_NEAR(Loudness(Talk({2}, 1), 2), 4000, 300);
 }
 
+TEST_F(OutputMixerTest, AUserWhoComesBackIsHeardAtOnce) {
+  Talk({1}, 200);
+  Talk({}, 100);
+  time = 0;
+  EXPECT_NEAR(Loudness(Talk({1}), 1), 4000, 400);
+}
+
 TEST_F(OutputMixerTest, NewUsersGetTheDelaysOfAll) {
   EXPECT_EQ(mixer.SetMinimumPlayoutDelay(1, 100), -1);
   mixer.SetMinimumPlayoutDelay(0, 300);
