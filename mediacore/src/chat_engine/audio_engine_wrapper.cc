@@ -71,6 +71,11 @@ int AudioEngineWrapper::terminate() {
 
 int AudioEngineWrapper::startCall() {
   if (m_isCalling) return -1;
+  // A call that failed to start has left its streams. What it lacked may be there now.
+  if (m_hasStreams) {
+    stopCall();
+    m_voice->base->Terminate();
+  }
   const int result = beginCall();
   if (m_isCalling) m_isMuted = false;
   return result;
@@ -121,6 +126,7 @@ bool AudioEngineWrapper::startStreams() {
 
 // Also ends what a call that failed to start has left running.
 int AudioEngineWrapper::stopCall() {
+  m_isRestartDue = false;
   if (!m_voice || !std::exchange(m_hasStreams, false)) return -1;
   m_voice->codec->StopAudioFileRecord();
   m_voice->base->StopRenderFarendAudioFile();
@@ -135,7 +141,7 @@ int AudioEngineWrapper::stopCall() {
 }
 
 int AudioEngineWrapper::restart() {
-  if (!m_isCalling) return 0;
+  if (!m_isCalling && !m_isRestartDue) return 0;
   m_voice->base->StoreFarendAudioFileState();
   stopCall();
   m_voice->base->Terminate();
@@ -143,6 +149,7 @@ int AudioEngineWrapper::restart() {
   m_voice->hardware->SetAudioMode(get(profile::kAudioMode));
   setCodec(-1);
   const int result = beginCall();  // who is muted stays so
+  m_isRestartDue = result != 0;
   log(kTraceDebugInfo, "Audio Engine restarted");
   m_voice->base->RestoreFarendAudioFileState();
   return result;

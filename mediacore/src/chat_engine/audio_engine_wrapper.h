@@ -47,7 +47,8 @@ class AudioEngineWrapper final : public IAudioEngine,
   int stopCall() override;
   bool isCalling() override { return m_isCalling; }
   bool isCallInterrupted() override { return m_isInterrupted; }
-  // Lets a running call take over settings that only count from its start.
+  // Lets a running call take over settings that only count from its start. When that fails, as without any
+  // device, the next restart tries again.
   int restart();
   // Before `init`, of the engine that this one replaces. A codec that stays once chosen isn't chosen again.
   void takeChoicesOf(const AudioEngineWrapper& other) {
@@ -317,6 +318,7 @@ class AudioEngineWrapper final : public IAudioEngine,
   bool m_isInitialized = false;
   std::atomic<bool> m_isCalling = false;
   bool m_hasStreams = false;     // also after a call that failed to start
+  bool m_isRestartDue = false;   // the last one failed, and ended the call
   bool m_hasDeviceTest = false;  // or had one since the last call
   std::atomic<bool> m_isInterrupted = false;
   std::atomic<bool> m_isMuted = false;

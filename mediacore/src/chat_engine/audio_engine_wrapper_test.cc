@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "chat_engine/profile/json_wrapper.h"
 #include "chat_engine/test_chat_engine.h"
 #include "common_audio/audio_file/audio_file_writer_wave.h"
@@ -197,6 +199,26 @@ TEST_F(AudioEngineWrapperTest, ACallNeedsAMicrophone) {
   EXPECT_TRUE(voice().device().playing);
   EXPECT_EQ(engine->stopCall(), -1);
   EXPECT_FALSE(voice().device().playing);
+}
+
+TEST_F(AudioEngineWrapperTest, ACallGoesOnOnceItHasItsDevicesAgain) {
+  init(R"("codec":"OPUS")");
+  ASSERT_EQ(engine->startCall(), 0);
+  for (const auto& goOn : {std::function([&] { return audio().restart(); }),
+                           std::function([&] { return engine->startCall(); })}) {
+    voice().device().recording_result = -1;
+    EXPECT_EQ(audio().restart(), -1);
+    EXPECT_FALSE(engine->isCalling());
+    voice().device().recording_result = 0;
+    EXPECT_EQ(goOn(), 0);
+    EXPECT_TRUE(engine->isCalling());
+    packets.clear();
+    speak();
+    EXPECT_FALSE(packets.empty());
+  }
+  EXPECT_EQ(engine->stopCall(), 0);
+  EXPECT_EQ(audio().restart(), 0);
+  EXPECT_FALSE(engine->isCalling());
 }
 
 TEST_F(AudioEngineWrapperTest, OnlyGainControlRaisesTheMicrophone) {
