@@ -30,6 +30,8 @@ class P2pTransport : public IDirectLink, public SlotOwner {
   bool isUsable() const override;
   uint16_t peerDelay() const override;
   uint32_t transferredBytes() const override { return m_attempt.bytesSent; }
+  // Declines: speech stays on the servers' links.
+  bool sendAudioPacket(const AudioLinkPacket&) { return false; }
   // Takes and drops all but the main stream.
   bool sendVideoPacket(const VideoLinkPacket& packet) override;
   bool sendPeerMessage(const PeerLinkPacket& packet) override;
