@@ -125,7 +125,7 @@ TEST_F(VideoEngineTest, CodecsAndTransportsChangeInACall) {
     EXPECT_EQ(video()->setCodec(static_cast<IVideoEngine::VideoCodecType>(invalid)), -1);
   }
   EXPECT_TRUE(VoctaRTC::g_tv_fec);
-  for (const auto type : {kCodecEvp, kCodecH264, kCodecE264}) {
+  for (const auto type : {kCodecEvp, kCodecH264, kCodecVp8, kCodecE264}) {
     video().carry();
     ASSERT_EQ(video()->setCodec(type), 0);
     const int before = m_number;

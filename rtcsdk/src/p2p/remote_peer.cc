@@ -60,9 +60,7 @@ int RemotePeer::onVideoPacket(const VideoLinkPacket& packet) {
 }
 
 void RemotePeer::switchVideoStream(int type) {
-  if (m_videoStream && m_videoStream->streamType() != type) {
-    m_videoStream = std::make_unique<VideoStream>(m_context, type, m_uid);
-  }
+  if (m_videoStream && m_videoStream->streamType() != type) m_videoStream->switchTo(type);
   if (type == requestedStreamType && type != currentStreamType) {
     m_videoHistory = {};
     m_videoStat.reset();

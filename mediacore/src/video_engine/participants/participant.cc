@@ -21,7 +21,6 @@ Participant::~Participant() {
 
 std::shared_ptr<media::ReceivePipeline> Participant::deletePipeline() {
   file = nullptr;
-  codecType = 0;
   lastPacketMs = 0;
   lastVideoMs = 0;
   decoded = false;

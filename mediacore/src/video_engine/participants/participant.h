@@ -44,7 +44,6 @@ struct Participant {
   // Receiving. Times are 0 for none since the pipeline was deleted.
   std::shared_ptr<media::ReceivePipeline> pipeline;
   VoctaRTC::ICMFile* file = nullptr;  // the pipeline's
-  int codecType = 0;
   int64_t lastPacketMs = 0;
   int64_t lastVideoMs = 0;
   bool decoded = false;  // since the pipeline was made or the video interrupted

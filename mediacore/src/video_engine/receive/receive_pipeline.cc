@@ -9,6 +9,8 @@ using namespace VoctaRTC;
 
 namespace {
 
+// A user may change between them at any time.
+constexpr VideoCodecType kCodecs[] = {kVideoCodecVP8, kVideoCodecH264};
 constexpr int kRenderDelayMs = 10;
 constexpr int kCommunicationDelayMs = 200;
 constexpr int kBroadcasterDelayMs = 400;
@@ -39,7 +41,7 @@ int ReceivePipeline::InitVideoDecodeModule(const Settings& settings, Sink& sink)
   }
   registerOptionalCallbacks(sink);
 
-  for (const VideoCodecType type : {kVideoCodecVP8, kVideoCodecH264}) {
+  for (const VideoCodecType type : kCodecs) {
     VideoCodec codec;
     if (VideoCodingModule::Codec(type, &codec)) return -1;
     m_coding->RegisterReceiveCodec(&codec, settings.cores, false);
@@ -76,13 +78,15 @@ int ReceivePipeline::startStandardDecoding(const Settings& settings, Sink& sink)
   if (!thread->Start()) return videoTrace.Fail("%s: could not start video decode thread", __func__);
   m_thread = std::move(thread);
 
-  VideoCodec codec;
-  VideoCodingModule::Codec(static_cast<VideoCodecType>(settings.codecType), &codec);
   m_unpacker = std::make_unique<ViEUnpacker>(kVideoEngineId);
   m_unpacker->RegisterReceiver(&sink);
   m_unpacker->RegisterRtpHeaderExtension(kRtpExtensionVideoRotation,
                                          static_cast<uint8_t>(get(profile::kCvoId)));
-  m_unpacker->SetReceiveCodec(codec);
+  for (const VideoCodecType type : kCodecs) {
+    VideoCodec codec;
+    VideoCodingModule::Codec(type, &codec);
+    m_unpacker->SetReceiveCodec(codec);
+  }
   m_unpacker->StartReceive();
   return 0;
 }

@@ -29,7 +29,6 @@ class ReceivePipeline {
 
   struct Settings {
     uint32_t uid = 0;
-    int codecType = VoctaRTC::kVideoCodecVP8;  // the standard mode unpacks only this one
     int cores = 1;
     int audienceDelayMs = 0;
   };

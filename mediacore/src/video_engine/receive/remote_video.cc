@@ -88,7 +88,7 @@ int RemoteVideo::receiveNetPacket(uint32_t uid, const PacketInfo& packet) {
   if (!suitsTransport(uid, packet)) return -1;
 
   const int codecType = FindCodecType(packet);
-  const Pipeline pipeline = GetCodingModule(uid, packet.stream(), codecType);
+  const Pipeline pipeline = GetCodingModule(uid, packet.stream());
   if (!pipeline) {
     return videoTrace.Fail("%s: failed to get video conding module uid %u type %d", __func__, uid, codecType);
   }
@@ -97,8 +97,14 @@ int RemoteVideo::receiveNetPacket(uint32_t uid, const PacketInfo& packet) {
 
   ViEUnpacker* const unpacker = g_tv_fec ? &m_unpacker : pipeline->unpacker();
   if (!unpacker) return -1;
-  return resetDecoderOrNot(uid, unpacker->ReceivedRTPPacket(uid, withUsualPayloadType(packet),
-                                                            TickTime::Milliseconds(), requestedStream(uid)));
+  const auto unpack = [&] {
+    return unpacker->ReceivedRTPPacket(uid, withUsualPayloadType(packet), TickTime::Milliseconds(),
+                                       requestedStream(uid));
+  };
+  const int status = unpack();
+  if (status != FecDecoder::kSenderRestarted) return status;
+  if (codecType == kVideoCodecH264) pipeline->coding().ResetDecoder();
+  return unpack();
 }
 
 IVideoListener::PacketInfo RemoteVideo::withUsualPayloadType(const PacketInfo& packet) {
@@ -146,10 +152,10 @@ void RemoteVideo::meet(uint32_t uid) {
   gParticipantsManager.LockParameters(uid)->lastPacketMs = TickTime::Milliseconds();
 }
 
-RemoteVideo::Pipeline RemoteVideo::GetCodingModule(uint32_t uid, int stream, int codecType) {
+RemoteVideo::Pipeline RemoteVideo::GetCodingModule(uint32_t uid, int stream) {
   meet(uid);
   Pipeline pipeline = pipelineOf(uid);
-  if (!pipeline) pipeline = createPipeline(uid, codecType);
+  if (!pipeline) pipeline = createPipeline(uid);
   if (!pipeline) {
     videoTrace(kTraceError, "%s: failed to video decode module uid %u", __func__, uid);
     return nullptr;
@@ -162,31 +168,21 @@ RemoteVideo::Pipeline RemoteVideo::GetCodingModule(uint32_t uid, int stream, int
   return pipeline;
 }
 
-RemoteVideo::Pipeline RemoteVideo::createPipeline(uint32_t uid, int codecType) {
-  if (codecType == kUnknownCodec) codecType = kVideoCodecVP8;
+RemoteVideo::Pipeline RemoteVideo::createPipeline(uint32_t uid) {
   const Pipeline pipeline = ReceivePipeline::create(
-      {.uid = uid, .codecType = codecType, .cores = m_context.cores(), .audienceDelayMs = m_audienceDelayMs},
-      *this);
+      {.uid = uid, .cores = m_context.cores(), .audienceDelayMs = m_audienceDelayMs}, *this);
   if (!pipeline) return nullptr;
   pipeline->coding().SetListener(&m_qualityListener);
   m_unpacker.StartReceive();
   m_keyFrameIntervalStartMs = TickTime::Milliseconds();
+  // Who begins to send has probably just come. In the evp mode he asks for a key frame himself.
+  if (!g_tv_fec) m_encoding.coding().ForceQuickEncKeyFrame(true);
 
   const LockedParticipant participant = gParticipantsManager.LockParameters(uid);
   participant->pipeline = pipeline;
   participant->file = pipeline->file();
-  participant->codecType = codecType;
   participant->rotation = Participant::kUnknown;
   return pipeline;
-}
-
-int RemoteVideo::resetDecoderOrNot(uint32_t uid, int status) {
-  if (status != FecDecoder::kSenderRestarted) return status;
-  LockedParticipant participant = gParticipantsManager.LockParameters(uid);
-  const Pipeline pipeline = participant->codecType == kVideoCodecH264 ? participant->pipeline : nullptr;
-  participant.UnlockParameters();
-  if (pipeline) pipeline->coding().ResetDecoder();
-  return -1;
 }
 
 // Encoder and decoder read the user's back-channel manager, so that goes last.

@@ -62,11 +62,10 @@ class RemoteVideo final : public ReceivePipeline::Sink, public VoctaRTC::ViEDela
   using Pipeline = std::shared_ptr<ReceivePipeline>;
 
   PacketInfo withUsualPayloadType(const PacketInfo& packet);
-  Pipeline GetCodingModule(uint32_t uid, int stream, int codecType);
-  Pipeline createPipeline(uint32_t uid, int codecType);
+  Pipeline GetCodingModule(uint32_t uid, int stream);
+  Pipeline createPipeline(uint32_t uid);
   void noteVideo(uint32_t uid);
   int requestedStream(uint32_t uid) const;
-  int resetDecoderOrNot(uint32_t uid, int status);
   void deletePipeline(uint32_t uid);
   void checkUser(uint32_t uid, int64_t nowMs);
 

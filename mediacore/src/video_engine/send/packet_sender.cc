@@ -68,7 +68,9 @@ int32_t PacketSender::SendData(FrameType frameType, uint8_t payloadType, uint32_
                                int64_t captureTimeMs, const uint8_t* payload, uint32_t size,
                                const RTPFragmentationHeader& fragmentation, const RTPVideoHeader* videoHeader,
                                uint32_t frameNumber, int32_t stream) {
-  if (!g_tv_fec && IsLiveBroadcasting()) BcManager::Instance()->UpdateInfoAfterEncodeAFrame(stream);
+  if (!g_tv_fec && IsLiveBroadcasting() && stream == kLargeStream) {
+    BcManager::Instance()->UpdateInfoAfterEncodeAFrame(frameNumber);
+  }
   return m_encoding.transport().packer().SendData(frameType, payloadType, timestamp, captureTimeMs,
                                                   {payload, size}, fragmentation, videoHeader, frameNumber,
                                                   stream);

@@ -40,6 +40,13 @@ VideoStream::VideoStream(CallContext& context, int streamType, uint32_t uid, siz
   log(kLogInfo, "[videostream] created: uid(%u), type(%d)", uid, streamType);
 }
 
+void VideoStream::switchTo(int streamType) {
+  m_streamType = streamType;
+  m_isEmpty = true;
+  m_lost = m_received = m_receivedFresh = 0;
+  log(kLogInfo, "[videostream] switched: uid(%u), type(%d)", m_uid, streamType);
+}
+
 bool VideoStream::onPacket(const VideoLinkPacket& packet) {
   constexpr uint32_t kMaxResendMs = 9999;
   const bool isResent = packet.receiveFlags & VideoLinkPacket::kResent;

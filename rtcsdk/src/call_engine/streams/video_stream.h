@@ -20,6 +20,9 @@ class VideoStream {
   VideoStream(CallContext& context, int streamType, uint32_t uid, size_t windowLength = kWindowLength);
 
   int streamType() const { return m_streamType; }
+  // Goes on with another stream of the user. The play-out delay stays, or the pictures would run ahead of the
+  // voice.
+  void switchTo(int streamType);
   // The delay of the way from the servers, which the play-out delay builds on.
   void setBaseDelay(int delayMs) { m_baseDelayMs = delayMs; }
 
@@ -43,7 +46,7 @@ class VideoStream {
   void applyDelay();
 
   CallContext& m_context;
-  const int m_streamType;
+  int m_streamType;
   const uint32_t m_uid;
   const int m_delayCeilingMs;
   int m_delayMs;

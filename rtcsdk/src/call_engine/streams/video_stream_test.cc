@@ -163,6 +163,11 @@ TEST_F(LiveVideoTest, HoldsPlayoutBackStepByStep) {
     }
     run(1000);
   }
+  stream.switchTo(0);
+  VideoLinkPacket other = packet(1);
+  other.streamType = 0;
+  EXPECT_TRUE(stream.onPacket(other));
+  run(1000);
   EXPECT_THAT(delays, ElementsAre(0, 120, 370, 970, 1000));
 }
 

@@ -39,6 +39,17 @@ enum IntraRequest : int32_t {
 // One end of the back channel. It keeps what a receiver reports, turns that into rates, parity and requests
 // for the encoders, and sends the reports of our own receiving side. There is one for the process, and in the
 // FEC mode a copy of it for each remote user. Rates are in kbit/s. Callable from any thread.
+//
+// What one frame does, in this order, which is also that of the operations below:
+//
+//   1. Its encoder takes what was reported of earlier frames, and learns which of them it can build on,
+//   2. whether it has to be a key frame,
+//   3. and at which rate it may be sent, with how much parity.
+//   4. Encoded, it is noted with its time, and the transport is told its parity.
+//   5. At the receiver, the video decoder gives its verdict, and a report of that comes back to us.
+//
+// In the FEC mode ReceiverFeedback asks 1 to 3 of all receivers' managers and combines the answers. In a
+// broadcast outside it, UpdateBweForBroadcast does them.
 class BcManager : public UdpMessaging, public IMessageHandler, public DecoderStatusCallback {
  public:
   static constexpr uint32_t kProcessWideUid = 0xFFFFFFFF;
@@ -62,17 +73,7 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   uint32_t uid() const { return uid_; }
   void set_uid(uint32_t uid) { uid_ = uid; }
 
-  // Datagrams. OnIncomingMessage is false for one that isn't of the back channel.
-  bool OnIncomingMessage(std::span<const uint8_t> datagram);
-  int SendBcMessage(const BackChannelMessage& message);
-  int Send(std::string_view address, int port, uint32_t uid, std::span<const uint8_t> datagram) override;
-  int StartReceive(IUdpMessagingCallback* receiver, UdpReceiverType type) override;
-  int StopReceive(UdpReceiverType type) override;
-  void OnMessage(const BackChannelMessage& message, uint32_t datagram_length) override;
-
-  // The video decoder's verdicts go on to the handler. Once it is replaced, no thread is in the previous one.
-  void SetDecoderStatusHandler(DecoderStatusCallback* handler);
-  void OnDecodingResult(bool key_frame, int result) override;
+  // --- 1. Earlier frames
 
   // Whether a picture report came since the flag was reset.
   bool GetGoodBadInfSend() const { return Read(state_.get_good_bad_inf_send); }
@@ -83,25 +84,29 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   uint32_t PositionInGoodBadInfoSend() const { return Read(state_.store.info().count); }
   // Removes the frames up to this one from the store.
   void ResetPositionInGoodBadInfoSend(uint32_t frame_number);
+  // Takes a sample from the last of `good_frames`, if it is known when that left. Then `spike` says whether
+  // the delay has jumped, and from the 16th sample on `delay_ms` gets the average. Both may be null.
+  void UpdateRoundTripDelay(std::span<const uint32_t> good_frames, bool* spike, int32_t* delay_ms);
+  void GetRttAndLoss(int32_t* delay_ms, int32_t* loss_percent) const;
   // Of the last picture report or reset, in ms.
   int64_t GetLastGoodBadInfoMsgTime() const { return Read(state_.last_good_bad_info_msg_time); }
+  // 0 is the high stream, 1 the low one.
+  uint32_t GetRequestedStreamType() const { return Read(state_.requested_stream_type); }
+  void SetRequestedStreamType(uint32_t type) { Write(state_.requested_stream_type, type); }
 
+  // --- 2. Key frames
+
+  // Bad ones in a row.
   uint32_t GetBadPictureCountSend() const { return Read(state_.bad_picture_count_send); }
   void ResetBadPictureCountSend() { Write(state_.bad_picture_count_send, 0); }
   void InreaseBadPictureCountSend();
-
   // An IntraRequest.
   int32_t GetIntraRequestSend() const { return Read(state_.intra_request_send); }
   void SetIntraRequestSend(int32_t request) { Write(state_.intra_request_send, request); }
   // Asks for a key frame every 5 s for which a receiver that has reported is silent.
   void OnOutgoingMessage();
 
-  // Notes that the frame leaves now.
-  void UpdateInfoAfterEncodeAFrame(uint32_t frame_number);
-  // Takes a sample from the last of `good_frames`, if it is known when that left. Then `spike` says whether
-  // the delay has jumped, and from the 16th sample on `delay_ms` gets the average. Both may be null.
-  void UpdateRoundTripDelay(std::span<const uint32_t> good_frames, bool* spike, int32_t* delay_ms);
-  void GetRttAndLoss(int32_t* delay_ms, int32_t* loss_percent) const;
+  // --- 3. Rates
 
   // Whether a network report came since the flag was reset.
   bool GetBandwidthSendFlag() const { return Read(state_.bandwidth_send_flag); }
@@ -109,7 +114,6 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   // Set by Reset.
   bool GetInitialBandwidthSendFlag() const { return Read(state_.initial_bandwidth_send_flag); }
   void ResetInitialBandwidthSendFlag() { Write(state_.initial_bandwidth_send_flag, false); }
-
   // Moves the rates below and the FEC level one step, for pictures of this many pixels. With `dual`, 50
   // kbit/s are left to the low stream while there is one.
   BandwidthDecision check_bandwidth(int32_t pixels, bool dual = false);
@@ -131,11 +135,16 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   void SetAudioBitRateHeadroom(int32_t bps) { Write(rates_.audio_bitrate_headroom, bps); }
   // What the SDK has sent; a negative value leaves the previous one.
   void ActualSendBitrate(int32_t first, int32_t second);
-
   // Each since it was last asked for; the time is in ms.
   int32_t GetUplinkFreezeTime();
   uint32_t GetUplinkFreezeCount();
 
+  // --- 4. The encoded frame
+
+  // It leaves now. Reports of this number or a later one are of an earlier encoder's frames, and forgotten.
+  void UpdateInfoAfterEncodeAFrame(uint32_t frame_number);
+  uint32_t frame_number_enc() const { return Read(state_.frame_number_enc); }
+  void set_frame_number_enc(uint32_t frame_number) { Write(state_.frame_number_enc, frame_number); }
   // The level of the packet FEC for the next frame.
   int32_t fec_ratio_level() const { return Read(state_.fec_ratio_level); }
   // In an FEC mode other than 0 and once `connected`, `level` doesn't count: one frame of the states 0 or 2
@@ -146,12 +155,18 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   void SetFecCfgLevel(int32_t level) { Write(rates_.settings.fec_cfg_level, level); }
   int SetFecMode(int32_t mode);
 
-  uint32_t frame_number_enc() const { return Read(state_.frame_number_enc); }
-  void set_frame_number_enc(uint32_t frame_number) { Write(state_.frame_number_enc, frame_number); }
+  // --- 5. Verdicts and reports
 
-  // 0 is the high stream, 1 the low one.
-  uint32_t GetRequestedStreamType() const { return Read(state_.requested_stream_type); }
-  void SetRequestedStreamType(uint32_t type) { Write(state_.requested_stream_type, type); }
+  // The video decoder's verdicts go on to the handler. Once it is replaced, no thread is in the previous one.
+  void SetDecoderStatusHandler(DecoderStatusCallback* handler);
+  void OnDecodingResult(bool key_frame, int result) override;
+  int SendBcMessage(const BackChannelMessage& message);
+  int Send(std::string_view address, int port, uint32_t uid, std::span<const uint8_t> datagram) override;
+  // False for a datagram that isn't of the back channel.
+  bool OnIncomingMessage(std::span<const uint8_t> datagram);
+  int StartReceive(IUdpMessagingCallback* receiver, UdpReceiverType type) override;
+  int StopReceive(UdpReceiverType type) override;
+  void OnMessage(const BackChannelMessage& message, uint32_t datagram_length) override;
 
  private:
   static constexpr int64_t kNever = -1;

@@ -79,22 +79,34 @@ void FecDecoder::ResetStatus() {
   frames_.Reset();
   window_.Restart();
   pictures_ = {};
+  last_decoded_frame_.reset();
 }
 
 FecDecoder::DecodeResult FecDecoder::Decode(std::span<const uint8_t> packet, bool key_frame) {
   RecvPacketInfo info;
   if (!FEC_RTP_get_info(packet, &info)) return RefusePacket();
 
+  const bool valid = info.IsValid() && packet.size() > kEvpHeaderSize && packet.size() <= kMaxPacketSize;
+
   std::unique_lock hold(lock_);
+  if (valid && IsFromRestartedSender(info)) {
+    Trace::Add(kTraceWarning, kTraceRtpRtcp, -1, "Fec decoder reset, last output frn %u curr %u",
+               static_cast<uint32_t>(frames_.last_output_frame()), info.frame_number);
+    ResetStatus();
+    return kSenderRestarted;
+  }
   const int64_t now = TickTime::Milliseconds();
   if (const auto rate = rate_meter_.BandwidthEstimation(info, packet.size(), now * kTicksPerMs)) {
     ReportNetworkStatistics(*rate);
   }
-  if (!info.IsValid() || packet.size() == kEvpHeaderSize || packet.size() > kMaxPacketSize) {
-    return RefusePacket();
+  if (!valid) return RefusePacket();
+  const std::span<const uint8_t> body = packet.subspan(kEvpHeaderSize);
+  DecodeResult result = InsertPacket(info, body, key_frame, now);
+  if (result == kNoFrameYet && IsStalled(now)) {
+    std::puts("FEC status not updated for 5000 ms, reset");
+    ResetStatus();
+    result = InsertPacket(info, body, key_frame, now);
   }
-  const DecodeResult result = InsertPacket(info, packet.subspan(kEvpHeaderSize), key_frame, now);
-  if (result == kNoFrameYet) ResetIfStalled(now);
   hold.unlock();
   if (result == kFrameReady) frame_ready_->Set();
   return result;
@@ -103,7 +115,12 @@ FecDecoder::DecodeResult FecDecoder::Decode(std::span<const uint8_t> packet, boo
 FecDecoder::DecodeResult FecDecoder::InsertPacket(const RecvPacketInfo& info, std::span<const uint8_t> body,
                                                   bool key_frame, int64_t now_ms) {
   stream_payload_type_ = info.StreamPayloadType();
-  if (info.frame_number <= frames_.last_output_frame()) return DropLatePacket(info);
+  if (info.frame_number <= frames_.last_output_frame()) {
+    // On a good network all parity comes after its frame was taken, and it isn't lost.
+    const bool is_parity_of_last = info.frame_number == frames_.last_output_frame();
+    if (is_parity_of_last && !window_.restarting()) window_.update_stat_info(info);
+    return kNoFrameYet;
+  }
   if (!pictures_.Accepts(info.frame_number)) {
     pictures_.ReportUpTo(info.frame_number);
     pictures_.SetStatus(info.frame_number, false);
@@ -117,18 +134,10 @@ FecDecoder::DecodeResult FecDecoder::InsertPacket(const RecvPacketInfo& info, st
   return TakeReadyFrame(now_ms) ? kFrameReady : kNoFrameYet;
 }
 
-FecDecoder::DecodeResult FecDecoder::DropLatePacket(const RecvPacketInfo& info) {
+bool FecDecoder::IsFromRestartedSender(const RecvPacketInfo& info) const {
   const int64_t behind = frames_.last_output_frame() - info.frame_number;
-  if (info.frame_number <= kLastFrameOfRestart &&
-      (behind > kRestartDistance || frames_.IsNewer(info.timestamp))) {
-    Trace::Add(kTraceWarning, kTraceRtpRtcp, -1, "Fec decoder reset, last output frn %u curr %u",
-               static_cast<uint32_t>(frames_.last_output_frame()), info.frame_number);
-    ResetStatus();
-    return kSenderRestarted;
-  }
-  // On a good network all parity comes after its frame was taken, and it isn't lost.
-  if (behind == 0 && !window_.restarting()) window_.update_stat_info(info);
-  return kNoFrameYet;
+  return behind >= 0 && info.frame_number <= kLastFrameOfRestart &&
+         (behind > kRestartDistance || frames_.IsNewer(info.timestamp));
 }
 
 bool FecDecoder::TakeReadyFrame(int64_t now_ms) {
@@ -149,11 +158,9 @@ bool FecDecoder::TakeReadyFrame(int64_t now_ms) {
   return true;
 }
 
-void FecDecoder::ResetIfStalled(int64_t now_ms) {
+bool FecDecoder::IsStalled(int64_t now_ms) const {
   const int64_t last_output = frames_.last_output_time();
-  if (last_output == FrameQueue::kNone || now_ms - last_output <= kStallMs) return;
-  std::puts("FEC status not updated for 5000 ms, reset");
-  ResetStatus();
+  return last_output != FrameQueue::kNone && now_ms - last_output > kStallMs;
 }
 
 bool FecDecoder::Run() {
@@ -173,11 +180,10 @@ bool FecDecoder::ProcessDecode() {
   RecvRingBuf& frame = released.front();
   pictures_.ReportUpTo(frame.frame_number());
   const VrtcRTPHeader header = HeaderOf(frame);
+  last_decoded_frame_ = frame.frame_number();  // its verdict comes back within the call
   hold.unlock();
 
   if (const std::span<const uint8_t> bytes = frame.DecodeAFrame(); !bytes.empty()) {
-    // The verdict may come back within the call.
-    last_decoded_frame_ = frame.frame_number();
     unpacker->OnReceivedPayloadData(uid_, bytes, header, frame.low_stream());
   }
   hold.lock();
@@ -200,7 +206,8 @@ VrtcRTPHeader FecDecoder::HeaderOf(const RecvRingBuf& frame) const {
 
 void FecDecoder::OnDecodingResult(bool key_frame, int result) {
   std::scoped_lock hold(lock_);
-  pictures_.SetStatus(last_decoded_frame_, result == 0);
+  if (!last_decoded_frame_) return;
+  pictures_.SetStatus(*last_decoded_frame_, result == 0);
   send_good_bad_picture(key_frame);
 }
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 
 #include "modules/rtp_rtcp/back_channel/bc_manager.h"
@@ -35,7 +36,8 @@ class FecDecoder : public DecoderStatusCallback {
     kFrameReady = 1,
     kNoFrameYet = 0,  // stored, or dropped as late or as a duplicate
     kInvalidPacket = -1,
-    kSenderRestarted = -4,  // the video decoder should be reset as well
+    // Nothing is kept of the old stream, nor this packet yet: reset the video decoder, and decode it again.
+    kSenderRestarted = -4,
   };
 
   // Starts the thread. `buffering` has no effect.
@@ -49,7 +51,8 @@ class FecDecoder : public DecoderStatusCallback {
   void set_bc_manager(BcManager* manager);
 
   DecodeResult Decode(std::span<const uint8_t> packet, bool key_frame);
-  // The video decoder's verdict on the frame that was handed out last.
+  // The video decoder's verdict on the frame that was handed out last. It isn't heard when that frame belongs
+  // to what was before a reset.
   void OnDecodingResult(bool key_frame, int result) override;
   void send_intra_request();
 
@@ -80,10 +83,10 @@ class FecDecoder : public DecoderStatusCallback {
   // All of these need the lock.
   DecodeResult InsertPacket(const RecvPacketInfo& info, std::span<const uint8_t> body, bool key_frame,
                             int64_t now_ms);
-  DecodeResult DropLatePacket(const RecvPacketInfo& info);
+  bool IsFromRestartedSender(const RecvPacketInfo& info) const;
   bool TakeReadyFrame(int64_t now_ms);
   void ResetStatus();
-  void ResetIfStalled(int64_t now_ms);
+  bool IsStalled(int64_t now_ms) const;
   void RequestKeyFrame();
   void send_good_bad_picture(bool repeat);
   void ReportNetworkStatistics(const RateMeter::Result& rate);
@@ -95,13 +98,13 @@ class FecDecoder : public DecoderStatusCallback {
   std::atomic<FecFrameReceiver*> unpacker_ = nullptr;
   std::atomic<uint32_t> video_delay_ = 0;  // in ticks
   std::atomic<double> loss_after_fec_ = 0;
-  std::atomic<int64_t> last_decoded_frame_ = 0;
 
   std::mutex lock_;
   BcManager* bc_manager_ = BcManager::Instance();
   FrameQueue frames_;
   PacketWindow window_;
   PictureReporter pictures_;
+  std::optional<int64_t> last_decoded_frame_;  // the one that was handed out last; none after a reset
   RateMeter rate_meter_;
   uint8_t stream_payload_type_ = kVp8StreamPayloadType;
   uint32_t stream_factor_ = 3;

@@ -223,12 +223,22 @@ TEST_F(FecDecoderTest, BeginsAgainWithItsSenderOrAfterAStall) {
   Send(400);
   Pass(31);
   Pass(5001);
-  Send(150, 0b111110);
-  Send(151);
+  // The first packet ends the stall, and counts.
+  Send(150, 0b110000);
   Pass(31);
   EXPECT_EQ(decoder_.Decode(Frame(2000)[0], false), -1);
   EXPECT_EQ(reports_.Of(kGoodBadPictureMessage).back(), "aaaa08060001000007d000");
-  EXPECT_THAT(delivered_, ElementsAre(500, 400, 151));
+  EXPECT_THAT(delivered_, ElementsAre(500, 400, 150));
+}
+
+TEST_F(FecDecoderTest, HearsNoVerdictOnAFrameFromBeforeAReset) {
+  Stream(0, 2);
+  decoder_.ResetBwEst(1);
+  const size_t reports = reports_.Of(kGoodBadPictureMessage).size();
+  decoder_.OnDecodingResult(false, -1);
+  EXPECT_EQ(reports_.Of(kGoodBadPictureMessage).size(), reports);
+  Send(0);
+  EXPECT_GT(reports_.Of(kGoodBadPictureMessage).size(), reports);
 }
 
 TEST_F(FecDecoderTest, BeginsAgainWithASenderThatHadJustBegun) {

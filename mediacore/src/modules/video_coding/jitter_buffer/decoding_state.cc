@@ -43,7 +43,7 @@ bool VCMDecodingState::UpdateEmptyFrame(const VCMFrameBuffer& frame) {
   const VCMSessionInfo& session = frame.session();
   const bool single = session.LowSequenceNumber() == session.HighSequenceNumber();
   if (initial_) return single;
-  if (!(single && SequenceNumberFollows(session)) && !ContinuousFrame(frame)) return false;
+  if (!(single && IsNextFrame(frame)) && !ContinuousFrame(frame)) return false;
   sequence_number_ = session.HighSequenceNumber();
   timestamp_ = frame.TimeStamp();
   return true;

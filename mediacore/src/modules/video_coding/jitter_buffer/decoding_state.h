@@ -15,7 +15,12 @@ class VCMDecodingState {
 
   bool IsOldFrame(const VCMFrameBuffer& frame) const { return IsOld(frame.TimeStamp()); }
   bool IsOldPacket(const VCMPacket& packet) const { return IsOld(packet.timestamp); }
+  // Whether the decoder has, as far as the frame's headers tell, the pictures that it builds on.
   bool ContinuousFrame(const VCMFrameBuffer& frame) const;
+  // Whether no packet lies between.
+  bool IsNextFrame(const VCMFrameBuffer& frame) const {
+    return !initial_ && SequenceNumberFollows(frame.session());
+  }
 
   // A late packet of the last frame leaves no gap before the next one.
   void UpdateOldPacket(const VCMPacket& packet);

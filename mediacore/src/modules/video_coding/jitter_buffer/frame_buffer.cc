@@ -53,11 +53,11 @@ VCMFrameBufferEnum VCMFrameBuffer::InsertPacket(const VCMPacket& packet, int64_t
   return session_.complete() ? kCompleteSession : kDecodableSession;
 }
 
-void VCMFrameBuffer::PrepareForDecode(bool continuous) {
+void VCMFrameBuffer::PrepareForDecode(bool missing_frame) {
   image_.length -= session_.MakeDecodable(buffer_.data());
   image_.frame_type = ConvertFrameType(session_.frame_type());
   image_.complete_frame = session_.complete();
-  missing_frame_ = !continuous;
+  missing_frame_ = missing_frame;
 }
 
 }  // namespace VoctaRTC

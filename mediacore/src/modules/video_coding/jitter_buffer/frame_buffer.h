@@ -40,7 +40,7 @@ class VCMFrameBuffer : public VCMEncodedFrame {
 
   VCMFrameBufferEnum InsertPacket(const VCMPacket& packet, int64_t now_ms, const DecodePolicy& policy);
   // Makes it the VCMEncodedFrame that a decoder can take.
-  void PrepareForDecode(bool continuous);
+  void PrepareForDecode(bool missing_frame);
 
   const VCMSessionInfo& session() const { return session_; }
   bool IsKeyFrame() const { return session_.frame_type() == kVideoFrameKey; }

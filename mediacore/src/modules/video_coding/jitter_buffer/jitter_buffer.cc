@@ -80,15 +80,23 @@ VCMFrameBufferEnum VCMJitterBuffer::InsertPacket(const VCMPacket& packet, bool* 
   if (state_.decoded.IsOldPacket(packet)) return DiscardOldPacket(packet);
   state_.old_packets_in_a_row = 0;
 
-  FrameSlot new_frame;
+  VCMFrameBuffer* frame = FindFrame(packet.timestamp);
+  FrameSlot new_frame;  // until it enters a list
   bool needs_key_frame = false;
-  if (!FindFrame(packet.timestamp) && !(new_frame = pool_.Take())) {
-    VRTC_LOG(kLogWarning) << "GetFrame: Unable to get empty frame; Recycling.";
-    needs_key_frame = !RecycleFramesUntilKeyFrame();
-    new_frame = pool_.Take();
+  if (!frame) {
+    needs_key_frame = !TakeNewFrame(&new_frame);
     if (!new_frame) return kGeneralError;
+    frame = new_frame.get();
   }
-  const VCMFrameBufferEnum result = InsertIntoFrame(packet, new_frame, retransmitted);
+
+  const bool was_decodable = frame->CanBeDecoded();
+  VCMFrameBufferEnum result = InsertIntoFrame(packet, *frame);
+  if (result == kCompleteSession || result == kDecodableSession) *retransmitted = frame->IsRetransmitted();
+  if (result == kSizeError || result == kTimeStampError) pool_.Return(ExtractFrame(packet.timestamp));
+  const bool has_grown = result > kNoError && result != kDuplicatePacket;
+  if (has_grown && !was_decodable) {
+    result = FileFrame(new_frame ? std::move(new_frame) : ExtractFrame(packet.timestamp));
+  }
   pool_.Return(std::move(new_frame));
   return needs_key_frame ? kFlushIndicator : result;
 }
@@ -112,36 +120,33 @@ FrameSlot VCMJitterBuffer::ExtractFrame(uint32_t timestamp) {
   return frame ? std::move(frame) : decodable_.Extract(timestamp);
 }
 
-// `new_frame` is the slot for a frame that is in neither list; it is taken when the frame enters one.
-VCMFrameBufferEnum VCMJitterBuffer::InsertIntoFrame(const VCMPacket& packet, FrameSlot& new_frame,
-                                                    bool* retransmitted) {
+// False when frames had to go for it, and none of those that are left is a key frame.
+bool VCMJitterBuffer::TakeNewFrame(FrameSlot* frame) {
+  *frame = pool_.Take();
+  if (*frame) return true;
+  VRTC_LOG(kLogWarning) << "GetFrame: Unable to get empty frame; Recycling.";
+  const bool key_frame_found = RecycleFramesUntilKeyFrame();
+  *frame = pool_.Take();
+  return key_frame_found;
+}
+
+VCMFrameBufferEnum VCMJitterBuffer::InsertIntoFrame(const VCMPacket& packet, VCMFrameBuffer& frame) {
   const int64_t now_ms = clock_.TimeInMilliseconds();
   if (!state_.latest_received) state_.jitter.RestartDelays();
   state_.jitter.OnPacket(packet, now_ms);
-
-  VCMFrameBuffer& frame = new_frame ? *new_frame : *FindFrame(packet.timestamp);
-  const bool was_decodable = frame.CanBeDecoded();
   const VCMFrameBufferEnum result = frame.InsertPacket(packet, now_ms, state_.policy);
-  if (result == kSizeError || result == kTimeStampError) pool_.Return(ExtractFrame(packet.timestamp));
   if (result < 0) return result;
 
   state_.rates.AddBytes(packet.payload.size());
-  if (!NoteArrival(packet, frame)) {
-    VRTC_LOG(kLogInformation) << "InsertPacket: Requesting key frame due to flushed NACK list.";
-    return kFlushIndicator;
-  }
-  if (result == kDuplicatePacket) return result;
-  if (result != kIncomplete) *retransmitted = frame.IsRetransmitted();
-  if (was_decodable) return result;
-
-  FrameSlot slot = new_frame ? std::move(new_frame) : ExtractFrame(packet.timestamp);
-  if (!slot) return kNoError;  // recycled to shorten the NACK list
-  if (result == kIncomplete) return FileIncompleteFrame(std::move(slot));
-  FileDecodableFrame(std::move(slot));
-  return result;
+  if (NoteArrival(packet, frame)) return result;
+  VRTC_LOG(kLogInformation) << "InsertPacket: Requesting key frame due to flushed NACK list.";
+  return kFlushIndicator;
 }
 
-VCMFrameBufferEnum VCMJitterBuffer::FileIncompleteFrame(FrameSlot frame) {
+// Puts a frame into the list where it belongs now. Null is one that was recycled to shorten the NACK list.
+VCMFrameBufferEnum VCMJitterBuffer::FileFrame(FrameSlot frame) {
+  if (!frame) return kNoError;
+  if (frame->CanBeDecoded()) return FileDecodableFrame(std::move(frame));
   if (frame->GetState() == kStateEmpty && state_.decoded.UpdateEmptyFrame(*frame)) {
     pool_.Return(std::move(frame));
     return kNoError;
@@ -150,15 +155,17 @@ VCMFrameBufferEnum VCMJitterBuffer::FileIncompleteFrame(FrameSlot frame) {
   return kIncomplete;
 }
 
-void VCMJitterBuffer::FileDecodableFrame(FrameSlot slot) {
+VCMFrameBufferEnum VCMJitterBuffer::FileDecodableFrame(FrameSlot slot) {
   VCMFrameBuffer& frame = *slot;
-  if (frame.GetState() == kStateComplete) {
+  const bool complete = frame.GetState() == kStateComplete;
+  if (complete) {
     CountFrame(frame);
     frame.SetCountedFrame(true);
     if (IsContinuous(frame)) frame_event_->Set();
   }
   decodable_.Insert(std::move(slot));
   FindAndInsertContinuousFrames(frame);
+  return complete ? kCompleteSession : kDecodableSession;
 }
 
 void VCMJitterBuffer::CountFrame(const VCMFrameBuffer& frame) {
@@ -173,35 +180,22 @@ void VCMJitterBuffer::CountFrame(const VCMFrameBuffer& frame) {
   if (type == kVideoFrameDelta || type == kVideoFrameAltRef) ++state_.complete_frames.delta_frames;
 }
 
-// Whether it continues what was decoded, or what can be decoded before it.
 bool VCMJitterBuffer::IsContinuous(const VCMFrameBuffer& frame) const {
+  if (state_.policy.error_mode == kWithErrors) return true;
   VCMDecodingState decoded = state_.decoded;
+  const auto continues = [&] { return decoded.ContinuousFrame(frame) || decoded.IsNextFrame(frame); };
   for (const FrameSlot& earlier : decodable_) {
-    if (Continues(frame, decoded) || IsNewer(earlier->TimeStamp(), frame.TimeStamp())) break;
+    if (continues() || IsNewer(earlier->TimeStamp(), frame.TimeStamp())) break;
     decoded.SetState(*earlier);
   }
-  return Continues(frame, decoded);
+  return continues();
 }
 
-bool VCMJitterBuffer::Continues(const VCMFrameBuffer& frame, const VCMDecodingState& decoded) const {
-  return state_.policy.error_mode == kWithErrors || (frame.CanBeDecoded() && decoded.ContinuousFrame(frame));
-}
-
+// With errors, nothing is waited for once a later frame can be decoded.
 void VCMJitterBuffer::FindAndInsertContinuousFrames(const VCMFrameBuffer& new_frame) {
-  VCMDecodingState decoded = state_.decoded;
-  decoded.SetState(new_frame);
-  for (size_t i = 0; i < incomplete_.size();) {
-    const VCMFrameBuffer& frame = incomplete_[i];
-    if (IsNewer(new_frame.TimeStamp(), frame.TimeStamp())) {
-      ++i;
-    } else if (Continues(frame, decoded)) {
-      decoded.SetState(frame);
-      decodable_.Insert(incomplete_.Extract(frame.TimeStamp()));
-    } else if (frame.session().TemporalId() > 0) {
-      ++i;
-    } else {
-      break;
-    }
+  if (state_.policy.error_mode != kWithErrors) return;
+  while (!incomplete_.empty() && IsNewer(incomplete_.back().TimeStamp(), new_frame.TimeStamp())) {
+    decodable_.Insert(incomplete_.Extract(incomplete_.back().TimeStamp()));
   }
 }
 
@@ -251,7 +245,7 @@ FrameSlot VCMJitterBuffer::ExtractAndSetDecode(uint32_t timestamp) {
   if (!frame) return nullptr;
 
   state_.jitter.OnFrameTaken(*frame);
-  frame->PrepareForDecode(was_decodable || state_.decoded.ContinuousFrame(*frame));
+  frame->PrepareForDecode(!was_decodable && !state_.decoded.ContinuousFrame(*frame));
   state_.decoded.SetState(*frame);
   DropPacketsFromNackList(state_.decoded.sequence_num());
   if (frame->Complete()) UpdateAveragePacketsPerFrame(frame->session().NumPackets());

@@ -32,7 +32,8 @@ struct NackLimits {
 };
 
 // Collects the packets of one stream into frames, and knows which packets are missing. A frame can be taken
-// as soon as it is complete, even after a gap; continuity only decides whether the decoder is woken for it.
+// as soon as it is complete, even after a gap; but the decoder is only woken for one that continues what it
+// has, so that what is missing before another may still come while the decoder waits.
 //
 // Packets come on one thread and frames are taken on another.
 class VCMJitterBuffer {
@@ -117,12 +118,13 @@ class VCMJitterBuffer {
   VCMFrameBufferEnum DiscardOldPacket(const VCMPacket& packet);
   VCMFrameBuffer* FindFrame(uint32_t timestamp) const;
   FrameSlot ExtractFrame(uint32_t timestamp);
-  VCMFrameBufferEnum InsertIntoFrame(const VCMPacket& packet, FrameSlot& new_frame, bool* retransmitted);
-  VCMFrameBufferEnum FileIncompleteFrame(FrameSlot frame);
-  void FileDecodableFrame(FrameSlot frame);
+  bool TakeNewFrame(FrameSlot* frame);
+  VCMFrameBufferEnum InsertIntoFrame(const VCMPacket& packet, VCMFrameBuffer& frame);
+  VCMFrameBufferEnum FileFrame(FrameSlot frame);
+  VCMFrameBufferEnum FileDecodableFrame(FrameSlot frame);
   void CountFrame(const VCMFrameBuffer& frame);
+  // Whether it continues what was decoded, or what will be before it; the decoder is woken then.
   bool IsContinuous(const VCMFrameBuffer& frame) const;
-  bool Continues(const VCMFrameBuffer& frame, const VCMDecodingState& decoded) const;
   void FindAndInsertContinuousFrames(const VCMFrameBuffer& new_frame);
   bool OldestFrameIsComplete() const;
   void UpdateAveragePacketsPerFrame(size_t packets);

@@ -84,7 +84,7 @@ TEST_F(FrameBufferTest, WhatFollowsAGapInAUnitIsCutOut) {
   Insert(14, kH264, {4});
   Insert(15, kH264 | kFirst, {5});
   Insert(16, kH264, {6});
-  frame_.PrepareForDecode(false);
+  frame_.PrepareForDecode(true);
   EXPECT_THAT(BytesOf(frame_), ElementsAre(0, 0, 0, 1, 2, 0, 0, 0, 1, 5, 6));
   EXPECT_TRUE(frame_.MissingFrame() && !frame_.Complete());
 }
@@ -149,6 +149,15 @@ TEST(DecodingStateTest, Continuity) {
 
 class JitterBufferTest : public testing::Test {
  protected:
+  struct Events : EventFactory {
+    std::unique_ptr<EventWrapper> CreateEvent() override {
+      auto event = EventWrapper::Create();
+      frame = event.get();
+      return event;
+    }
+    EventWrapper* frame = nullptr;
+  };
+
   JitterBufferTest() { buffer_.Start(); }
 
   void EnableNack(const NackLimits& limits = {.max_list_size = 250, .max_packet_age = 450}) {
@@ -171,7 +180,7 @@ class JitterBufferTest : public testing::Test {
   }
   std::vector<uint16_t> NackList() { return buffer_.GetNackList(&wants_key_frame_); }
 
-  EventFactoryImpl events_;
+  Events events_;
   VCMJitterBuffer buffer_{*Clock::GetRealTimeClock(), events_, 0, true};
   bool retransmitted_ = false;
   bool wants_key_frame_ = false;
@@ -250,6 +259,20 @@ TEST_F(JitterBufferTest, AsksForAKeyFrameAtTheStartAndAfterLongDamage) {
   }
   Insert(20, 8, kH264 | kKey | kLast);
   EXPECT_THAT(NackList(), ElementsAre(19));
+}
+
+TEST_F(JitterBufferTest, WakesTheDecoderUnlessSomethingIsMissingBeforeTheFrame) {
+  const auto wakes = [&](uint16_t number, uint32_t frame, int flags) {
+    EXPECT_EQ(Insert(number, frame, flags), kCompleteSession);
+    return events_.frame->Wait(0) == kEventSignalled;
+  };
+  EXPECT_FALSE(wakes(65534, 1, kH264 | kWhole));
+  EXPECT_TRUE(wakes(65535, 2, kH264 | kKey | kWhole));
+  EXPECT_THAT(TakeAll(), ElementsAre(1, 2));
+  // So long after the key frame, only the packets' numbers tell.
+  EXPECT_TRUE(wakes(0, 50, kH264 | kWhole));
+  EXPECT_TRUE(wakes(1, 51, kH264 | kWhole));
+  EXPECT_FALSE(wakes(3, 53, kH264 | kWhole));
 }
 
 TEST_F(JitterBufferTest, WaitingThreadIsWokenByAFrameAndByStop) {

@@ -1,7 +1,7 @@
 #include "modules/video_coding/media_optimization/frame_dropper.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <cmath>
 
 namespace VoctaRTC {
 namespace {
@@ -63,12 +63,12 @@ bool FrameDropper::DropFrame() {
   if (!enabled_) return false;
   if (drop_next_) {
     drop_next_ = false;
-    drop_count_ = 0;
+    cycle_position_ = 0;
   }
   const float ratio = drop_ratio_.Value();
   if (ratio >= 0.5f) return DropMostFrames(ratio);
   if (ratio > 0) return KeepMostFrames(ratio);
-  drop_count_ = 0;
+  cycle_position_ = 0;
   return false;
 }
 
@@ -94,18 +94,17 @@ void FrameDropper::UpdateDropRatio() {
 bool FrameDropper::DropMostFrames(float ratio) {
   const auto run = static_cast<int32_t>(1 / std::max(1 - ratio, kTinyRatio) - 1 + 0.5f);
   const auto longest_run = static_cast<int32_t>(incoming_frame_rate_ * max_drop_time_s_);
-  drop_count_ = std::abs(drop_count_);
-  const bool drop = drop_count_ < std::min(run, longest_run);
-  drop_count_ = drop ? drop_count_ + 1 : 0;
+  const bool drop = cycle_position_ < std::min(run, longest_run);
+  cycle_position_ = drop ? cycle_position_ + 1 : 0;
   return drop;
 }
 
 // Drops one frame, then keeps a run. The ratio only decays towards 0, so the run may exceed any integer.
 bool FrameDropper::KeepMostFrames(float ratio) {
   const double run = std::trunc(1.0 / ratio - 1 + 0.5);
-  const int32_t position = std::abs(drop_count_);
-  drop_count_ = position < run ? -position - 1 : 0;
-  return position == 0;
+  const bool drop = cycle_position_ == 0;
+  cycle_position_ = cycle_position_ < run ? cycle_position_ + 1 : 0;
+  return drop;
 }
 
 }  // namespace VoctaRTC

@@ -48,7 +48,8 @@ class FrameDropper {
 
   VCMExpFilter drop_ratio_{0.9f};
   bool drop_next_ = false;
-  int32_t drop_count_ = 0;  // frames dropped in a row, or, negative, frames since the last drop
+  // In the cycle of frames that are dropped and frames that are kept, which begins with a drop.
+  int32_t cycle_position_ = 0;
 };
 
 }  // namespace VoctaRTC

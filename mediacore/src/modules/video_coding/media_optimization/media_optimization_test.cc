@@ -178,6 +178,15 @@ TEST_F(QmResolutionTest, TwoStepsToAHalfBecomeOneToAQuarter) {
               ElementsAre("480@30", "320@30", "480@30", "640@30", "640@30"));
 }
 
+TEST_F(QmResolutionTest, TakesAStepToExactlyTheLimitAlsoAfterOthersWereUndone) {
+  selector_.Initialize(50, 30, 640, 480, 1);
+  EXPECT_THAT((std::vector{Select(50), Select(900), Select(900), Select(50)}),
+              ElementsAre("320@30", "480@30", "640@30", "320@30"));
+  // A ninth: a quarter of the pixels, and two thirds of two thirds of the frames.
+  content_ = {0.1f, 0.1f, 0.1f, 0.1f};
+  EXPECT_THAT((std::vector{Select(20), Select(20), Select(20)}), ElementsAre("320@20", "320@13", "320@13"));
+}
+
 TEST_F(QmResolutionTest, StillDetailedContentLosesFramesUnlessItHasThreeLayers) {
   content_ = {0.01f, 0.1f, 0.1f, 0.1f};
   selector_.Initialize(50, 30, 640, 480, 1);

@@ -66,7 +66,6 @@ void VCMQmResolution::Reset() {
   encoder_state_ = EncoderState::kStable;
   layers_ = 1;
   steps_down_.clear();
-  spatial_decimation_ = temporal_decimation_ = 1;
   ResetRates();
   ResetQM();
 }
@@ -174,7 +173,7 @@ void VCMQmResolution::GoDown(VCMResolutionScale& decision) {
   if (average_kbps_ >= transition_kbps && !stressed) return;
 
   const int rate_class = (average_kbps_ >= transition_kbps / 2) + (average_kbps_ >= transition_kbps);
-  Action action = Constrain(AdjustAction(kStepDown[rate_class][content_class_]), spatial_decimation_);
+  Action action = Constrain(AdjustAction(kStepDown[rate_class][content_class_]), steps_down_);
   if (action == kNone) return;
   MergeHalfSteps(action);
   steps_down_.push_front(action);
@@ -201,9 +200,15 @@ Qm::Action VCMQmResolution::AdjustAction(Action action) const {
   return action;
 }
 
-Qm::Action VCMQmResolution::Constrain(Action action, float spatial_decimation) const {
-  const float spatial = spatial_decimation * PixelFactor(action.spatial);
-  const float temporal = temporal_decimation_ * kTemporalFactor[action.temporal];
+// The decimation is multiplied anew each time: steps that were undone leave no rounding error in it, which
+// would refuse a step to exactly the limit.
+Qm::Action VCMQmResolution::Constrain(Action action, const std::deque<Action>& earlier_steps) const {
+  float spatial = PixelFactor(action.spatial);
+  float temporal = kTemporalFactor[action.temporal];
+  for (const Action& step : earlier_steps) {
+    spatial *= PixelFactor(step.spatial);
+    temporal *= kTemporalFactor[step.temporal];
+  }
   if (int64_t{width_} * height_ <= kMinPixels || spatial > kMaxSpatialDecimation) action.spatial = kKeepSize;
   if (average_frame_rate_ <= kMinFrameRate || temporal > kMaxTemporalDecimation) action.temporal = kKeepRate;
   return spatial * temporal > kMaxDecimation ? kNone : action;
@@ -211,14 +216,14 @@ Qm::Action VCMQmResolution::Constrain(Action action, float spatial_decimation) c
 
 // 3/4 of 3/4 scales badly: a second such step takes the first one back and halves width and height.
 void VCMQmResolution::MergeHalfSteps(Action& action) {
-  const auto earlier = std::ranges::find(steps_down_, kSize2);
-  if (action != kSize2 || earlier == steps_down_.end()) return;
-  const float decimation_before = spatial_decimation_ / PixelFactor(kHalfPixels);
-  if (Constrain(kSize4, decimation_before) != kSize4) return;
+  std::deque<Action> other_steps = steps_down_;
+  const auto earlier = std::ranges::find(other_steps, kSize2);
+  if (action != kSize2 || earlier == other_steps.end()) return;
+  other_steps.erase(earlier);
+  if (Constrain(kSize4, other_steps) != kSize4) return;
 
   action = kSize4;
-  steps_down_.erase(earlier);
-  spatial_decimation_ = decimation_before;
+  steps_down_ = std::move(other_steps);
   width_ = width_ * 4 / 3;
   height_ = height_ * 4 / 3;
 }
@@ -237,8 +242,6 @@ void VCMQmResolution::Scale(float spatial_factor, float temporal_factor, VCMReso
         std::ranges::all_of(steps_down_, [](Action step) { return step.temporal == kKeepRate; });
     decision.frame_rate = native ? native_frame_rate_ : average_frame_rate_ / temporal_factor + 0.5f;
   }
-  spatial_decimation_ *= spatial_factor * spatial_factor;
-  temporal_decimation_ *= temporal_factor;
 }
 
 }  // namespace VoctaRTC

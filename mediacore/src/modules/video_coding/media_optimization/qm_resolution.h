@@ -71,7 +71,7 @@ class VCMQmResolution final : public VCMQmMethod {
 
   void GoDown(VCMResolutionScale& decision);
   Action AdjustAction(Action action) const;
-  Action Constrain(Action action, float spatial_decimation) const;
+  Action Constrain(Action action, const std::deque<Action>& earlier_steps) const;
   void MergeHalfSteps(Action& action);
 
   void Scale(float spatial_factor, float temporal_factor, VCMResolutionScale& decision);
@@ -94,8 +94,6 @@ class VCMQmResolution final : public VCMQmMethod {
   EncoderState encoder_state_ = EncoderState::kStable;
 
   std::deque<Action> steps_down_;  // newest first; the limits of decimation keep it short
-  float spatial_decimation_ = 1;   // of the pixels
-  float temporal_decimation_ = 1;
 };
 
 }  // namespace VoctaRTC

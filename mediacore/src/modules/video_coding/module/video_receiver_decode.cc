@@ -117,6 +117,7 @@ int32_t VideoReceiver::DecodeFrame(const VCMEncodedFrame& frame) {
 }
 
 int32_t VideoReceiver::HandleDecodeResult(const VCMEncodedFrame& frame, int32_t result) {
+  has_decoded_ |= result == kCodecOk;
   if (result >= 0 || result == kCodecErrorRequestSli) failing_since_ms_.reset();
   if (result == kCodecErrorRequestSli) return RequestSliceLossIndication();
   if (result == kCodecRequestSli) {
@@ -139,7 +140,7 @@ int32_t VideoReceiver::HandleDecodeError(const VCMEncodedFrame& frame, int32_t e
 
   Trace::Add(kTraceError, kTraceVideoCoding, trace_id_,
              "Failed to decode frame %u, return error code is %d uid (%u)", frame.TimeStamp(), error, uid_);
-  const bool unstarted = error == kCodecBackChannelUninitialized;
+  const bool unstarted = error == kCodecBackChannelUninitialized || !has_decoded_;
   if (now_ms - *failing_since_ms_ <= (unstarted ? kUnstartedStreamPatienceMs : kDecodeErrorPatienceMs)) {
     return error;
   }
@@ -191,6 +192,7 @@ void VideoReceiver::ResetDecoder() {
     receiver_.Initialize();
     timing_.Reset();
     decoder->codec().Reset();
+    has_decoded_ = false;
   }
   if (dual_receiver_.State() != kPassive) dual_receiver_.Initialize();
   dual_decoder_.reset();

@@ -277,6 +277,20 @@ TEST_F(VideoReceiverTest, LastingErrorsAskForOneKeyFrameExceptInABroadcast) {
   vocta::profile::SetProfile("{}");
 }
 
+TEST_F(VideoReceiverTest, ADecoderWithoutAPictureSoonAsksForAKeyFrame) {
+  UseMockDecoder();
+  EXPECT_CALL(decoder_, Decode).WillRepeatedly(Return(kCodecError));
+  for (int start = 1; start <= 2; ++start) {
+    for (const int wait_ms : {0, 300, 1}) {
+      EXPECT_EQ(viewer_.key_frame_requests, start - 1);
+      TickTime::AdvanceFakeClock(wait_ms);
+      ReceiveAnyFrame();
+    }
+    EXPECT_EQ(viewer_.key_frame_requests, start);
+    viewer_.module->ResetDecoder();
+  }
+}
+
 TEST_F(VideoReceiverTest, EachNewDecoderGetsTheBackChannelOnce) {
   UseMockDecoder();
   EXPECT_CALL(decoder_, RegisterBcManager(&viewer_.manager)).Times(2);

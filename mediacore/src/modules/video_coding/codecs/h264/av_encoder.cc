@@ -79,7 +79,6 @@ int32_t AVEncoder::InitEncode_Resize(int32_t width, int32_t height) {
   for (size_t i = 0; i < carried.size(); ++i) carried[i] = main_.Get(kCarriedOver[i].first);
   main_.config.resolution_request = kKeepResolution;
   main_.config.carried_value = main_.Get(kAvcCarriedValue);
-  if (IsPlainBroadcast()) main_.config.usage = kUsageBroadcast;
 
   main_.encoder.reset();
   if (AVCEncoder_Init_Resize(&main_.encoder, &main_.config, width, height) < 0) {
@@ -122,6 +121,10 @@ int32_t AVEncoder::EncodeMainStream(const I420VideoFrame& frame, bool key_frame_
   const int64_t now_ms = TickTime::Milliseconds();
   const bool steered = g_tv_fec;
   const int32_t encoded_pixels = main_.image.encoded_width * main_.image.encoded_height;
+  // Who has just come needn't wait for the next regular key frame. The first picture is one anyway.
+  if (!steered && steering_.TakeQuickKeyFrame() && main_.Get(kAvcPictureType) != kAvcNoPicture) {
+    main_.Set(kAvcRequestKeyFrame, 0);
+  }
   int length = 0;
   if (!steered || steering_.Prepare(main_.encoder.get(), key_frame_requested, encoded_pixels, now_ms)) {
     main_.Set(kAvcSetBitrate, steering_.main_rate());

@@ -106,6 +106,18 @@ TEST_F(AVEncoderTest, RepeatsKeyFramesUntilOneIsConfirmed) {
   EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 0);
 }
 
+TEST_F(AVEncoderTest, WithoutReportsAKeyFrameComesForANewcomerAtOnce) {
+  g_tv_fec = false;
+  Start(160, 96);
+  EXPECT_EQ(Run(6, 0), "Kppppp");
+  encoder_.ForceQuickEncKeyFrame(true);
+  Receiver newcomer;
+  for (const char* outcome : {"K", "p", "p"}) {
+    EXPECT_EQ(Run(1, 0), outcome);
+    EXPECT_EQ(ReadNumber(newcomer.Decode(main()).value()), offered_ - 1);
+  }
+}
+
 TEST_F(AVEncoderTest, TovuAppWaitsLongerForAConfirmation) {
   vocta::profile::set(vocta::profile::kTovuApp, true);
   for (const auto& [network, pictures] : {std::pair{kNetwork2G, 15u}, {kNetwork4G, 8u}}) {

@@ -25,7 +25,8 @@ config_t MainConfig(const VideoCodec& codec) {
   config.bitrate = codec.max_bitrate;
   config.usage = kUsageBroadcast;
   BuildLadder(codec.width, codec.height, &config);
-  if (IsPlainBroadcast()) return config;
+  // Outside the evp mode nobody reports, so a receiver that lost something needs regular IDR pictures.
+  if (!g_tv_fec) return config;
 
   config.usage = kUsageFeedback;
   config.control_mode = kControlBoth;
@@ -58,10 +59,8 @@ LowStreamFormat BroadcastLowStream(const VideoCodec& codec) {
 
 }  // namespace
 
-bool IsPlainBroadcast() { return IsLiveBroadcasting() && !g_tv_fec; }
-
 StreamSettings::StreamSettings(const VideoCodec& codec) : main(MainConfig(codec)) {
-  const bool broadcast = IsPlainBroadcast();
+  const bool broadcast = IsLiveBroadcasting() && !g_tv_fec;
   const LowStreamFormat format = broadcast ? BroadcastLowStream(codec) : CallLowStream(codec);
   low = CommonConfig(codec, broadcast ? kLowStreamFrameRate : 6);
   low.usage = g_tv_fec ? kUsageLowStream : kUsageBroadcast;

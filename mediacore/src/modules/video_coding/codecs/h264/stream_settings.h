@@ -10,9 +10,6 @@ namespace VoctaRTC {
 // The low stream's part of the bitrate: it weighs 0.1 beside the main stream's 1.
 inline constexpr float kLowStreamShare = 0.1f / 1.1f;
 
-// Live broadcasting outside the evp mode: nobody reports, so the streams have regular IDR pictures.
-bool IsPlainBroadcast();
-
 // How the software encoder runs its two streams, for a codec's settings and the process's mode.
 struct StreamSettings {
   // The codec's size must not be 0.
