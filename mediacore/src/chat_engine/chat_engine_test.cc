@@ -136,6 +136,20 @@ TEST(EntriesTest, KeepTheChosenDevice) {
   simulated_audio::unplug(builtIn);
 }
 
+TEST(EntriesTest, CutLongNamesBetweenCharacters) {
+  std::string name = "x";
+  for (int letter = 0; letter < 80; ++letter) name += "ö";
+  const auto speakers = simulated_audio::plugIn({.name = name, .outputChannels = 2});
+  util::AutoPtr<IChatEngine> engine(createChatEngine(nullptr));
+  ASSERT_EQ(engine->init(nullptr), 0);
+  util::AutoPtr<util::IString> answer;
+  ASSERT_EQ(engine->getParameter("che.audio.get_playback_device_name", "[0]", answer), 0);
+  EXPECT_EQ(answer->c_str(),
+            "[0,\"" + std::to_string(speakers) + "\",\"default (" + name.substr(0, 117) + "\"]");
+  engine.reset();
+  simulated_audio::unplug(speakers);
+}
+
 // --- Settings
 
 TEST_F(ChatEngineTest, AnswersWhatItCannotDo) {

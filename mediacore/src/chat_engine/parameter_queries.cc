@@ -1,9 +1,11 @@
 // The parameters that are read.
 #include <cjson/cJSON.h>
 
+#include <bit>
 #include <cstdlib>
 #include <cstring>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "chat_engine/chat_engine_parameter_helper.h"
@@ -39,11 +41,23 @@ constexpr DeviceList kRecording = {&Audio::getNumOfRecordingDevices, &Audio::get
                                    &Audio::getCurrentRecordingDevice, &Audio::getMicrophoneDeviceVolume,
                                    &Audio::chosenRecordingDevice};
 
+// A device's text may have been cut to its buffer inside a character, and JSON has only whole ones. In UTF-8
+// a first byte begins with as many ones as its character has bytes, and the others with one.
+cJSON* createText(std::string text) {
+  for (size_t length = 1; length <= text.size(); ++length) {
+    const size_t ones = std::countl_one(static_cast<uint8_t>(text[text.size() - length]));
+    if (ones == 1) continue;
+    if (ones > length) text.resize(text.size() - length);
+    break;
+  }
+  return cJSON_CreateString(text.c_str());
+}
+
 cJSON* describe(int index, const char* id, const char* name) {
   cJSON* const description = cJSON_CreateArray();
   cJSON_AddItemToArray(description, cJSON_CreateNumber(index));
-  cJSON_AddItemToArray(description, cJSON_CreateString(id));
-  cJSON_AddItemToArray(description, cJSON_CreateString(name));
+  cJSON_AddItemToArray(description, createText(id));
+  cJSON_AddItemToArray(description, createText(name));
   return description;
 }
 
@@ -114,7 +128,7 @@ cJSON* currentDevice(Audio& audio, const char*) {
     if ((audio.*kList.name)(i, name, id) != 0 || std::strcmp(name, current) != 0) continue;
     if (!found || chosen.index == i || chosen.id == id) found = id;
   }
-  return cJSON_CreateString(found.value_or(current).c_str());
+  return createText(found.value_or(current));
 }
 
 template <const DeviceList& kList>

@@ -186,7 +186,8 @@ Network network() {
   if (isSimulated()) {
     Network simulated;
     simulated.reachability = kFlagReachable;
-    simulated.addresses = {{"en0", "127.0.0.1"}};
+    const char* address = std::getenv(kSimulatedAddressVariable);
+    simulated.addresses = {{"en0", address ? address : "127.0.0.1"}};
     if (const char* server = std::getenv(kSimulatedNameServerVariable)) simulated.nameServers = {server};
     return simulated;
   }

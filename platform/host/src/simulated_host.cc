@@ -39,6 +39,8 @@ void simulateNameServer(const std::string& server) {
                  : setenv(kSimulatedNameServerVariable, server.c_str(), 1);
 }
 
+void simulateAddress(const std::string& address) { setenv(kSimulatedAddressVariable, address.c_str(), 1); }
+
 void simulateLoad(int32_t load) { setenv(kSimulatedLoadVariable, std::to_string(load).c_str(), 1); }
 
 }  // namespace host

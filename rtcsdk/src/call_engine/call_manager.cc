@@ -12,6 +12,7 @@
 #include "context/cache_manager.h"
 #include "context/call_context.h"
 #include "context/event_notifier.h"
+#include "context/report_counters.h"
 #include "network/network_engine.h"
 #include "network/network_monitor.h"
 
@@ -22,7 +23,6 @@ constexpr int kDirectLinkMode = 3;
 constexpr uint32_t kStateMs = 3000;
 constexpr uint32_t kStreamSyncMs = 1000;
 constexpr uint64_t kAudienceGraceMs = 10000;
-constexpr size_t kNetworkTypeCounter = 65;
 
 template <class Companion>
 std::unique_ptr<Companion> create(const CallCompanions::Factory<Companion>& factory, CallContext& context) {
@@ -277,7 +277,7 @@ void CallManager::onNetworkChanged(bool ipv6OnlyChanged, int oldType, int newTyp
   m_context.signals().networkChanged(ipv6OnlyChanged, oldType, newType);
   sendPeerState();
   const std::span<int32_t> counters = reportCounters();
-  if (kNetworkTypeCounter < counters.size()) counters[kNetworkTypeCounter] = newType;
+  if (counter::kNetworkType < counters.size()) counters[counter::kNetworkType] = newType;
 }
 
 // --- Media

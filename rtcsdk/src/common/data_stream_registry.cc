@@ -13,6 +13,9 @@ constexpr size_t kMaxBytes = 6144;   // of all streams in a window
 constexpr size_t kMaxMessages = 30;  // of one stream in a window
 constexpr uint64_t kWindowMs = 1000;
 
+// Without the flags.
+uint16_t numberOf(uint16_t id) { return id & (DataStreamRegistry::kOrdered - 1); }
+
 }  // namespace
 
 void DataStreamRegistry::RateWindow::expire(uint64_t nowMs) {
@@ -27,12 +30,13 @@ void DataStreamRegistry::RateWindow::add(uint64_t nowMs, size_t bytes) {
   m_bytes += bytes;
 }
 
+bool DataStreamRegistry::isStreamId(uint16_t id) { return numberOf(id) > 0 && numberOf(id) <= kMaxStreams; }
+
 uint16_t DataStreamRegistry::create(bool reliable, bool ordered) {
   std::lock_guard lock(m_lock);
-  constexpr uint16_t kNumberMask = kOrdered - 1;
   for (uint16_t number = 1; number <= kMaxStreams; ++number) {
     const auto hasNumber = [&](const auto& entry) {
-      return (entry.first & kNumberMask) == number && entry.second.leavesBefore == m_leavesCalled;
+      return numberOf(entry.first) == number && entry.second.leavesBefore == m_leavesCalled;
     };
     if (std::ranges::any_of(m_streams, hasNumber)) continue;
     const uint16_t id = number | (reliable ? kReliable : 0) | (ordered ? kOrdered : 0);

@@ -16,6 +16,9 @@ class DataStreamRegistry {
   static constexpr uint16_t kReliable = 0x8000;
   static constexpr uint16_t kOrdered = 0x4000;
 
+  // Whether `create` could have given it out.
+  static bool isStreamId(uint16_t id);
+
   struct StreamState {
     uint16_t id;
     uint32_t lastSequence;  // 0 before the first message

@@ -108,7 +108,7 @@ std::vector<std::string> CacheManager::lookup(const std::string& networkKey, con
 std::unique_ptr<DnsLookup> CacheManager::resolve(const void* owner, const std::string& host,
                                                  DnsCallback callback) {
   const std::string key = networkKey();
-  if (key.empty()) return nullptr;
+  if (key.empty()) return m_context.resolveHost(owner, host, std::move(callback), false);
 
   const std::vector<std::string> known = lookup(key, host);
   if (!known.empty()) {

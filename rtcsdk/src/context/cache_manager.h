@@ -30,8 +30,7 @@ class CacheManager {
   // The host's addresses on that network; empty when none is known, or they are too old.
   std::vector<std::string> lookup(const std::string& networkKey, const std::string& host) const;
 
-  // As `RtcContext::resolveHost`. The callback runs at once when the addresses are remembered, and never on a
-  // network without a key.
+  // As `RtcContext::resolveHost`. The callback runs at once when the addresses are remembered.
   std::unique_ptr<DnsLookup> resolve(const void* owner, const std::string& host, DnsCallback callback);
 
  private:

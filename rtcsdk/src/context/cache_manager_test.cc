@@ -119,8 +119,10 @@ TEST_F(CacheManagerTest, RemembersAnswersForEachWifi) {
   EXPECT_EQ(server.questions.size(), 2u);
 
   network.type = kNetworkLan;
-  EXPECT_THAT(resolve("here"), IsEmpty());
-  EXPECT_EQ(server.questions.size(), 2u);
+  for (size_t questions = 3; questions <= 4; ++questions) {
+    EXPECT_THAT(resolve("here"), ElementsAre("1.2.3.4"));
+    EXPECT_EQ(server.questions.size(), questions);
+  }
 }
 
 }  // namespace

@@ -182,6 +182,11 @@ void CallContext::resetSession() {
   m_previousSession.failedSid.clear();
 }
 
+void CallContext::setJoined(bool joined) {
+  if (joined && !m_joined) m_joinedMs = steadyMs();
+  m_joined = joined;
+}
+
 bool CallContext::isLiveAudience() const {
   return m_parameters.session.channelProfile() == kChannelLiveBroadcasting && m_clientRole == kRoleAudience;
 }
@@ -320,20 +325,23 @@ void CallContext::onVideoEnabled(bool enabled) {
   m_context.eventNotifier().onApiCallExecuted(enabled ? "rtc.api.enable_video" : "rtc.api.disable_video", 0);
 }
 
+// A preview can end in a call, which keeps the camera; it can't begin there.
 void CallContext::onPreview(bool start) {
-  const char* action = start ? "start" : "stop";
-  if (m_state != CallState::kIdle) {
-    log(kLogError, "API call failed to %s video preview due to not in idle mode", action);
+  EventNotifier& notifier = m_context.eventNotifier();
+  const bool isIdle = m_state == CallState::kIdle;
+  if (start && !isIdle) {
+    log(kLogError, "API call failed to start video preview due to not in idle mode");
+    notifier.onApiCallExecuted("rtc.api.start_preview", -kErrorRefused);
     return;
   }
-  log(kLogInfo, "API call to %s video preview", action);
+  log(kLogInfo, "API call to %s video preview", start ? "start" : "stop");
   if (start) {
     m_previewHold.take();
   } else {
     m_previewHold.giveBack();
   }
-  if (mediaEngine()) m_signals.videoEnabled(start);
-  m_context.eventNotifier().onApiCallExecuted(start ? "rtc.api.start_preview" : "rtc.api.stop_preview", 0);
+  if (isIdle && mediaEngine()) m_signals.videoEnabled(start);
+  notifier.onApiCallExecuted(start ? "rtc.api.start_preview" : "rtc.api.stop_preview", 0);
 }
 
 void CallContext::onLastmileTest(bool enabled) {

@@ -121,7 +121,9 @@ class CallContext : public TaskContext, public IParameterHandler {
 
   // Any thread. While at least one link of the call is joined; the call manager tells.
   bool isJoined() const { return m_joined; }
-  void setJoined(bool joined) { m_joined = joined; }
+  void setJoined(bool joined);
+  // When the last such time began, on the steady clock.
+  uint64_t joinedMs() const { return m_joinedMs; }
 
   CallState state() const { return m_state; }
   // Whether the session is a call, of which quality is reported.
@@ -183,6 +185,7 @@ class CallContext : public TaskContext, public IParameterHandler {
 
   CallState m_state = CallState::kIdle;
   std::atomic<bool> m_joined = false;
+  uint64_t m_joinedMs = 0;
   bool m_reported = true;
   int32_t m_clientRole = kRoleAudience;
   CallSession m_session;

@@ -228,6 +228,15 @@ TEST_F(CallContextTest, TheMediaEngineLivesAsLongAsSomebodyHoldsIt) {
   get("rtc.addref_media_engine");
   set(R"({"rtc.video.preview": false})");
   EXPECT_TRUE(mediaEngine);
+  get("rtc.delref_media_engine");
+
+  // A preview that ends in a call.
+  set(R"({"rtc.video.preview": true})");
+  call.joinChannel(request());
+  set(R"({"rtc.video.preview": false})");
+  EXPECT_TRUE(mediaEngine);
+  call.leaveChannel();
+  EXPECT_FALSE(mediaEngine);
 }
 
 TEST_F(CallContextTest, ALastmileTestPausesForTheCall) {

@@ -7,6 +7,7 @@
 #include "common/errors.h"
 #include "common/log.h"
 #include "context/call_context.h"
+#include "context/report_counters.h"
 #include "context/rtc_context.h"
 #include "context/video_stats_report.h"
 #include "protocol/call_events.h"
@@ -15,8 +16,6 @@
 
 namespace vocta::rtc {
 namespace {
-
-constexpr size_t kLastCodeCounter = 37;  // of the quality report
 
 constexpr int kAudioMixingFinished = 10;  // an event of the media engine
 
@@ -125,7 +124,7 @@ void EventNotifier::noteInQualityReport(int code) {
   const CallContext* call = m_context.getTaskContext();
   if (!call || !call->callManager()) return;
   const std::span<int32_t> counters = call->callManager()->reportCounters();
-  if (counters.size() > kLastCodeCounter) counters[kLastCodeCounter] = code;
+  if (counters.size() > counter::kLastCode) counters[counter::kLastCode] = code;
 }
 
 void EventNotifier::onError(int code, const char* message) {

@@ -71,6 +71,11 @@ bool readJson(const JsonValue& json, ClientRoleChoice& value) {
          readJson(key, value.permissionKey);
 }
 
+bool readJson(const JsonValue& json, PeerMute& value) {
+  value = {json.getUInt("uid", 0), json.getBool("mute", false)};
+  return value.uid && json.hasBool("mute");
+}
+
 JsonValue toJson(bool value) {
   JsonValue json;
   json.setBool(value);

@@ -5,6 +5,7 @@
 #include <functional>
 #include <string>
 #include <type_traits>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -27,6 +28,12 @@ struct ClientRoleChoice {
   std::string permissionKey;
 };
 
+// Whether one remote user's sound or pictures are wanted.
+struct PeerMute {
+  uint32_t uid;  // never 0
+  bool isMuted;
+};
+
 // Reads a value from JSON. False when it has the wrong type or shape; `value` then stays as it is.
 bool readJson(const JsonValue& json, bool& value);
 bool readJson(const JsonValue& json, int32_t& value);
@@ -36,6 +43,7 @@ bool readJson(const JsonValue& json, std::vector<std::string>& value);  // appen
 bool readJson(const JsonValue& json, JsonValue& value);
 bool readJson(const JsonValue& json, VideoProfileChoice& value);
 bool readJson(const JsonValue& json, ClientRoleChoice& value);
+bool readJson(const JsonValue& json, PeerMute& value);
 
 JsonValue toJson(bool value);
 JsonValue toJson(int32_t value);
@@ -172,14 +180,39 @@ class ActionParameter : public IParameterHandler {
   int setParameter(const char*, const JsonValue& json) override {
     T value;
     if (!readJson(json, value)) return -kErrorInvalidArgument;
-    if (m_listener) m_listener(value);
+    if (!m_listener) return unheard(value);
+    m_listener(value);
     return 0;
   }
   int getParameter(const char*, const char*, JsonValue&) override { return -kErrorNotSupported; }
 
  private:
+  // The result where nobody listens.
+  virtual int unheard(const T&) { return -kErrorNotReady; }
+
   std::function<void(const T&)> m_listener;
   KeyRegistration m_registration;
+};
+
+// Its listener lives as long as a call. What is said before one holds for it.
+class PeerMuteParameter : public ActionParameter<PeerMute> {
+ public:
+  using ActionParameter::ActionParameter;
+
+  void setListener(std::function<void(const PeerMute&)> listener) {
+    if (listener) {
+      for (const auto& [uid, isMuted] : std::exchange(m_waiting, {})) listener({uid, isMuted});
+    }
+    ActionParameter::setListener(std::move(listener));
+  }
+
+ private:
+  int unheard(const PeerMute& request) override {
+    m_waiting[request.uid] = request.isMuted;
+    return 0;
+  }
+
+  std::unordered_map<uint32_t, bool> m_waiting;
 };
 
 using BoolParameter = StoredParameter<bool>;
@@ -194,7 +227,6 @@ using ObservableIntParameter = CheckedParameter<int32_t>;
 using CheckedStringParameter = CheckedParameter<std::string>;
 using VideoProfileParameter = CheckedParameter<VideoProfileChoice>;
 using ClientRoleParameter = CheckedParameter<ClientRoleChoice>;
-using PeerActionParameter = ActionParameter<JsonValue>;
 using StringActionParameter = ActionParameter<std::string>;
 
 }  // namespace vocta::rtc

@@ -21,10 +21,13 @@ constexpr const char* kSecretKeys[] = {
     "rtc.api.stop_recording_service",
 };
 
-// These name files or URLs, show the screen, open a device, or touch the key of the call.
+// These name files or URLs, show the screen, open or choose a device, end what has taken its place, or touch
+// a key.
 constexpr const char* kApplicationOnlyKeys[] = {
     "rtc.encryption.master_key",
     "rtc.encryption.mode",
+    "rtc.renew_channel_key",
+    "rtc.channel_profile",
     "che.engine_mode",
     "che.profile",
     "che.audio.test.start_recording_device",
@@ -37,24 +40,43 @@ constexpr const char* kApplicationOnlyKeys[] = {
     "che.audio.start_record_intro",
     "che.audio.start_playout_intro",
     "che.audio.start_file_as_playout",
+    "che.audio.pause_file_as_playout",
+    "che.audio.stop_file_as_playout",
     "che.audio.start_file_as_record",
+    "che.audio.set_capture_raw_audio_format",
+    "che.audio.set_recording_device",
     "che.audio.test.start_playback_device",
+    "che.video.local.camera_id",
+    "che.video.local.camera_index",
     "che.video.start_video_file",
+    "che.video.stopVideoFile",
+    "che.video.server_mode",
     "che.video.start_screen_capture",
     "che.video.set_screen_capture_window",
     "che.video.window_share.window_id",
     "rtc.api.start_recording_service",
+    "rtc.api.stop_recording_service",
     "rtc.api.video.start_play_stream",
 };
 
-// The user's microphone, camera and preview, each with the one value that a server may give it: off.
+// What lets the microphone, the camera and the preview through, each with the one value that a server may
+// give it: off.
 constexpr std::pair<const char*, const char*> kOffValues[] = {
-    {"rtc.audio.mute_me", "true"},        {"che.audio.mute_me", "true"},
-    {"che.disable.audio", "true"},        {"che.audio.external_device", "true"},
-    {"rtc.video.mute_me", "true"},        {"rtc.video.enabled", "false"},
-    {"rtc.video.capture", "false"},       {"rtc.video.preview", "false"},
-    {"che.video.local.capture", "false"}, {"che.video.local.send", "false"},
-    {"che.video.local.render", "false"},  {"rtc.client_role", R"([2,""])"},
+    {"rtc.audio.mute_me", "true"},
+    {"che.audio.mute_me", "true"},
+    {"che.disable.audio", "true"},
+    {"che.audio.external_device", "true"},
+    {"che.audio.input.volume", "0"},
+    {"che.audio.record.signal.volume", "0"},
+    {"rtc.video.mute_me", "true"},
+    {"rtc.video.enabled", "false"},
+    {"rtc.video.capture", "false"},
+    {"rtc.video.preview", "false"},
+    {"che.video.local.capture", "false"},
+    {"che.video.local.send", "false"},
+    {"che.video.local.render", "false"},
+    {"rtc.client_role", R"([2,""])"},
+    {"che.audio.set_file_as_playout_replace", "true"},
 };
 
 bool mayServerSet(const JsonValue& member) {

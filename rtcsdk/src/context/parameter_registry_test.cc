@@ -165,7 +165,9 @@ TEST_F(ParameterRegistryTest, SettingsTakeTheirOwnTypeOnly) {
       {"rtc.client_role", R"([1, "key"])", 0, R"([1,"key"])"},
       {"rtc.netob", R"({"a": [1]})", 0, R"({"a":[1]})"},
       {"rtc.renew_channel_key", "5", 2, nullptr},
+      {"rtc.renew_channel_key", "\"key\"", 3, nullptr},  // outside a call
       {"rtc.audio.mute_peer", R"({"uid": 5, "mute": true})", 0, nullptr},
+      {"rtc.audio.mute_peer", R"({"uid": 5})", 2, nullptr},
   };
   for (const auto& [key, value, error, stored] : kCases) {
     const std::string quoted = std::string("\"") + key + "\"";

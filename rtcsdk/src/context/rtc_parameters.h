@@ -10,9 +10,9 @@ struct AudioParameters {
 
   ObservableBoolParameter muteMe{registry, "rtc.audio.mute_me", false};
   ObservableBoolParameter mutePeers{registry, "rtc.audio.mute_peers", false};
-  PeerActionParameter mutePeer{registry, "rtc.audio.mute_peer"};  // {"uid": number, "mute": bool}
-  StringParameter codec{registry, "rtc.audio.codec", ""};         // "" keeps the media engine's
-  IntParameter dtx{registry, "rtc.audio.dtx", 2};                 // -1 keeps the media engine's, as below
+  PeerMuteParameter mutePeer{registry, "rtc.audio.mute_peer"};  // {"uid": number, "mute": bool}
+  StringParameter codec{registry, "rtc.audio.codec", ""};       // "" keeps the media engine's
+  IntParameter dtx{registry, "rtc.audio.dtx", 2};               // -1 keeps the media engine's, as below
   IntParameter framesPerPacket{registry, "rtc.audio.frames_per_packet", -1};
   IntParameter interleavesPerPacket{registry, "rtc.audio.interleaves_per_packet", -1};
   IntParameter minPlayoutDelay{registry, "rtc.audio.min_playout_delay", 100};
@@ -24,7 +24,7 @@ struct VideoParameters {
 
   ObservableBoolParameter muteMe{registry, "rtc.video.mute_me", false};
   ObservableBoolParameter mutePeers{registry, "rtc.video.mute_peers", false};
-  PeerActionParameter mutePeer{registry, "rtc.video.mute_peer"};  // {"uid": number, "mute": bool}
+  PeerMuteParameter mutePeer{registry, "rtc.video.mute_peer"};  // {"uid": number, "mute": bool}
   ObservableBoolParameter capture{registry, "rtc.video.capture", true};
   ObservableBoolParameter enabled{registry, "rtc.video.enabled", false};
   ObservableBoolParameter preview{registry, "rtc.video.preview", false};

@@ -9,6 +9,7 @@
 #include "common/log.h"
 #include "context/call_context.h"
 #include "context/event_notifier.h"
+#include "context/report_counters.h"
 #include "network/network_engine.h"
 
 namespace vocta::rtc {
@@ -17,9 +18,6 @@ namespace {
 constexpr uint32_t kCallTimerMs = 2000;
 constexpr size_t kMaxTasks = 1000;
 constexpr int kVideoNotReady = -19;
-
-// Of the quality report.
-enum CounterSlot : size_t { kAudioStallSlot = 2, kFramesSlot = 22, kInterleavesSlot = 23 };
 
 // Every media engine gets these again, not only the first.
 bool isRetained(std::string_view key) {
@@ -229,7 +227,7 @@ void ChatEngineWrapper::onCallTimer() {
     const bool isStalled = steadyMs() > m_audioGap.lastMs() + kStallMs;
     if (isStalled && !m_context.parameters().audio.muteMe()) {
       const std::span<int32_t> counters = reportCounters();
-      if (kAudioStallSlot < counters.size()) ++counters[kAudioStallSlot];
+      if (counter::kAudioStalls < counters.size()) ++counters[counter::kAudioStalls];
     }
     updateSingleBroadcaster();
   }
@@ -331,8 +329,8 @@ int ChatEngineWrapper::setAudioCodec(const AudioCodecSettings& settings) {
     const int frames = settings.framesPerPacket, interleaves = settings.interleavesPerPacket;
     if (frames > 0 && interleaves >= 0) {
       if (const int error = m_audioEngine->setMultiFrameInterleave(frames, interleaves)) return error;
-      setReportCounter(kFramesSlot, frames);
-      setReportCounter(kInterleavesSlot, interleaves);
+      setReportCounter(counter::kFramesPerPacket, frames);
+      setReportCounter(counter::kInterleavesPerPacket, interleaves);
     }
   }
   if (settings.minPlayoutDelayMs >= 0) {

@@ -5,6 +5,7 @@
 #include "common/log.h"
 #include "context/call_context.h"
 #include "context/event_notifier.h"
+#include "context/report_counters.h"
 #include "context/video_stats_report.h"
 #include "media_bridge/chat_engine_wrapper.h"
 #include "protocol/peer_messages.h"
@@ -12,8 +13,6 @@
 
 namespace vocta::rtc {
 namespace {
-
-enum CounterSlot : size_t { kAudioGapSlot = 24, kVideoGapSlot = 25 };
 
 std::string bytes(const void* data, size_t length) { return {static_cast<const char*>(data), length}; }
 
@@ -310,9 +309,9 @@ void ChatEngineWrapper::collectSendStats(QueueStats& stats) {
   stats += m_audioQueue.takeStats();
   stats += m_videoQueue.takeStats();
   if (reportCounters().empty()) return;
-  setReportCounter(kAudioGapSlot, static_cast<int32_t>(m_audioGap.takeLongest()));
+  setReportCounter(counter::kLongestAudioGapMs, static_cast<int32_t>(m_audioGap.takeLongest()));
   if (m_context.parameters().video.enabled()) {
-    setReportCounter(kVideoGapSlot, static_cast<int32_t>(m_videoGap.takeLongest()));
+    setReportCounter(counter::kLongestVideoGapMs, static_cast<int32_t>(m_videoGap.takeLongest()));
   }
 }
 

@@ -11,8 +11,7 @@
 #include "common/log.h"
 #include "network/dns_resolver.h"
 #include "network/network_engine.h"
-#include "network/network_info.h"
-#include "platform/host.h"
+#include "network/network_info_provider.h"
 
 namespace vocta::rtc {
 namespace {
@@ -48,6 +47,9 @@ std::string withoutBrackets(std::string host) {
   return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
 }
 
+// By value: the callback may delete the client that has it.
+void report(int result, HttpClient::Callback callback) { callback(result); }
+
 }  // namespace
 
 std::string urlEncode(const std::string& text) {
@@ -68,12 +70,13 @@ struct HttpClient::HttpConnection {
   static void onResponse(evhttp_request* request, void* self) {
     auto* connection = static_cast<HttpConnection*>(self);
     if (!request) connection->request = nullptr;
-    if (HttpClient* client = connection->client) client->onAnswer(request, client->m_onResponse);
+    if (HttpClient* client = connection->client)
+      request ? client->onAnswer(*request, client->m_onResponse) : client->onFailure();
     connection->request = nullptr;
   }
   static void onChunk(evhttp_request* request, void* self) {
     if (HttpClient* client = static_cast<HttpConnection*>(self)->client)
-      client->onAnswer(request, client->m_onChunk);
+      client->onAnswer(*request, client->m_onChunk);
   }
 
   HttpClient* client;
@@ -123,16 +126,20 @@ int HttpClient::request(const evhttp_uri& uri) {
   m_connection->port = static_cast<uint16_t>(port < 0 ? kDefaultPort : port);
   m_connection->target = requestTarget(uri);
   const std::string address = host::knownAddress(m_connection->host);
-  return address.empty() ? lookUp(AF_INET) : sendRequest(address);
+  return address.empty() ? lookUp(true) : sendRequest(address);
 }
 
-int HttpClient::lookUp(int family) {
-  const DnsQuery query{m_connection->host, host::network().nameServers, family};
+// A host without an address in the network's own family is looked up in the other.
+int HttpClient::lookUp(bool inFamilyOfNetwork) {
+  const host::Network network = host::network();
+  const bool isIpv6Only = NetworkInfoProvider::describe(network).isIpv6Only();
+  const DnsQuery query{m_connection->host, network.nameServers,
+                       isIpv6Only == inFamilyOfNetwork ? AF_INET6 : AF_INET};
   if (query.nameServers.empty()) return fail("[dns] cannot find dns server");
-  const auto onAddresses = [this, family](int, const std::vector<std::string>& addresses) {
+  const auto onAddresses = [this, inFamilyOfNetwork](int, const std::vector<std::string>& addresses) {
     const bool goesOn =
-        !addresses.empty() ? sendRequest(addresses.front()) == 0 : family == AF_INET && lookUp(AF_INET6) == 0;
-    if (!goesOn) onAnswer(nullptr, m_onResponse);
+        !addresses.empty() ? sendRequest(addresses.front()) == 0 : inFamilyOfNetwork && lookUp(false) == 0;
+    if (!goesOn) onFailure();
   };
   m_connection->lookup = m_connection->resolver.resolve(this, onAddresses, m_engine.eventBase(), query);
   return 0;
@@ -172,26 +179,28 @@ std::string HttpClient::readBody() {
   return body;
 }
 
-void HttpClient::onAnswer(evhttp_request* request, const Callback& callback) {
+void HttpClient::onFailure() {
+  if (!m_onResponse) return;
+  const int error = EVUTIL_SOCKET_ERROR();
+  log(kLogError, "some request failed - no idea which one though!");
+  log(kLogError, "socket error = %s (%d)", evutil_socket_error_to_string(error), error);
+  report(kFailed, m_onResponse);
+}
+
+void HttpClient::onAnswer(evhttp_request& request, const Callback& callback) {
   if (!callback) return;
-  const int status = request ? evhttp_request_get_response_code(request) : 0;
-  if (!request) {
-    const int error = EVUTIL_SOCKET_ERROR();
-    log(kLogError, "some request failed - no idea which one though!");
-    log(kLogError, "socket error = %s (%d)", evutil_socket_error_to_string(error), error);
-  }
+  const int status = evhttp_request_get_response_code(&request);
   const bool isRedirect = status == HTTP_MOVEPERM || status == HTTP_MOVETEMP;
   if (isRedirect && followRedirect(request)) return;
 
   int result = status;
   if (status == HTTP_OK) result = 0;
   if (status == 0 || isRedirect) result = kFailed;
-  const Callback running = callback;  // it may delete the client
-  running(result);
+  report(result, callback);
 }
 
-bool HttpClient::followRedirect(evhttp_request* redirect) {
-  const char* location = evhttp_find_header(evhttp_request_get_input_headers(redirect), "Location");
+bool HttpClient::followRedirect(evhttp_request& redirect) {
+  const char* location = evhttp_find_header(evhttp_request_get_input_headers(&redirect), "Location");
   const UriPtr uri(location ? evhttp_uri_parse(location) : nullptr);
   return uri && ++m_redirects <= kMaxRedirects && request(*uri) == 0;
 }

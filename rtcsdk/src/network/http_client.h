@@ -56,12 +56,13 @@ class HttpClient {
   struct HttpConnection;
 
   int request(const evhttp_uri& uri);
-  int lookUp(int family);
+  int lookUp(bool inFamilyOfNetwork);
   int sendRequest(const std::string& address);
   void abandonConnection();
   // Reports the answer to `callback`, unless it leads on to another place.
-  void onAnswer(evhttp_request* request, const Callback& callback);
-  bool followRedirect(evhttp_request* request);
+  void onAnswer(evhttp_request& request, const Callback& callback);
+  void onFailure();
+  bool followRedirect(evhttp_request& request);
 
   NetworkEngine& m_engine;
   const std::string m_url;

@@ -116,6 +116,13 @@ TEST_F(HttpClientTest, LooksNamesUpOnTheLoop) {
   EXPECT_EQ(get("http://nobody.test" + port).first, HttpClient::kFailed);
   EXPECT_THAT(dns.questions, ElementsAre("A web.test", "A web.test", "A nobody.test", "AAAA nobody.test"));
 
+  // With IPv6 alone, an IPv4 address is the last resort.
+  dns.questions.clear();
+  host::simulateAddress("2001:db8::2");
+  EXPECT_EQ(get("http://web.test" + port).first, 0);
+  EXPECT_THAT(dns.questions, ElementsAre("AAAA web.test", "A web.test"));
+  host::simulateAddress("127.0.0.1");
+
   dns.isSilent = true;
   EXPECT_EQ(HttpClient(m_engine, "http://web.test").start(), 0);
   advance(m_engine, 100);

@@ -61,8 +61,8 @@ NetworkEngine::NetworkEngine(bool threadSafe)
     : m_connectionOptions(BEV_OPT_CLOSE_ON_FREE | (threadSafe ? BEV_OPT_THREADSAFE : 0)) {
   if (std::signal(SIGHUP, SIG_IGN) == SIG_ERR) log(kLogError, "ignore SIGHUP failed.");
   ignoreBrokenPipes();
-  // `stop` comes from other threads.
-  evthread_use_pthreads();
+  // `stop` comes from other threads. The library can't be told so by two at once.
+  [[maybe_unused]] static const int isThreadSafe = evthread_use_pthreads();
   m_eventBase = makeEventBase();
   if (!m_eventBase) {
     const int error = errno;

@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
 #include "common/log.h"
@@ -13,7 +14,14 @@ namespace {
 
 constexpr uint32_t kNat64RetryMs = 1000;
 
-const NetworkMonitor* g_monitor = nullptr;
+// The host has one network for all engines, and each of them has a thread.
+std::mutex g_prefixLock;
+std::optional<Nat64Prefix> g_prefix;
+
+void setNat64Prefix(const std::optional<Nat64Prefix>& prefix) {
+  std::lock_guard lock(g_prefixLock);
+  g_prefix = prefix;
+}
 
 }  // namespace
 
@@ -21,18 +29,15 @@ NetworkMonitor::NetworkMonitor(NetworkEngine& engine, Environment environment)
     : m_environment(std::move(environment)),
       m_nat64RetryTimer(engine.createTimer([this] { lookUpNat64Prefix(); }, 0, false)),
       m_provider(engine.eventBase()) {
-  g_monitor = this;
   m_provider.startNotifications(m_environment.onSystemChange);
 }
 
-NetworkMonitor::~NetworkMonitor() {
-  if (g_monitor == this) g_monitor = nullptr;
-}
+NetworkMonitor::~NetworkMonitor() = default;
 
 void NetworkMonitor::refresh() { update(NetworkInfoProvider::read()); }
 
 bool NetworkMonitor::update(const NetworkInfo& info) {
-  m_nat64Prefix.reset();
+  setNat64Prefix(std::nullopt);
   const int32_t oldType = m_info.type;
   const bool wasIpv6Only = m_info.isIpv6Only();
   m_info = info;
@@ -54,8 +59,9 @@ bool NetworkMonitor::update(const NetworkInfo& info) {
   return ipv6OnlyChanged;
 }
 
-const Nat64Prefix* NetworkMonitor::getNat64Prefix() {
-  return g_monitor && g_monitor->m_nat64Prefix ? &*g_monitor->m_nat64Prefix : nullptr;
+std::optional<Nat64Prefix> NetworkMonitor::getNat64Prefix() {
+  std::lock_guard lock(g_prefixLock);
+  return g_prefix;
 }
 
 bool NetworkMonitor::learnNat64Prefix(const std::string& address) {
@@ -63,12 +69,14 @@ bool NetworkMonitor::learnNat64Prefix(const std::string& address) {
   log(kLogInfo, "ipv6 from dns %s", address.c_str());
   in6_addr parsed{};
   inet_pton(AF_INET6, address.c_str(), &parsed);
-  std::copy_n(parsed.s6_addr, sizeof(Nat64Prefix), m_nat64Prefix.emplace().begin());
+  Nat64Prefix prefix;
+  std::copy_n(parsed.s6_addr, prefix.size(), prefix.begin());
+  setNat64Prefix(prefix);
   return true;
 }
 
 void NetworkMonitor::learnNat64PrefixOnce(const std::string& address) {
-  if (!m_nat64Prefix) learnNat64Prefix(address);
+  if (!getNat64Prefix()) learnNat64Prefix(address);
 }
 
 void NetworkMonitor::lookUpNat64Prefix() {
@@ -84,7 +92,7 @@ void NetworkMonitor::onNat64Answer(const std::vector<std::string>& addresses) {
       std::ranges::any_of(addresses, [this](const std::string& text) { return learnNat64Prefix(text); });
   if (learned) {
     nat64PrefixLearned.emit();
-  } else if (!m_nat64Prefix) {
+  } else if (!getNat64Prefix()) {
     // Again at once; but a network that has no such prefix isn't flooded with questions.
     m_nat64RetryTimer->restart(std::exchange(m_hasNat64Failed, true) ? kNat64RetryMs : 0);
   }

@@ -47,8 +47,8 @@ class NetworkMonitor {
   bool update(const NetworkInfo& info);
   const NetworkInfo& info() const { return m_info; }
 
-  // Of the process's monitor; null while none is known.
-  static const Nat64Prefix* getNat64Prefix();
+  // Any thread. The same for all engines of the process.
+  static std::optional<Nat64Prefix> getNat64Prefix();
   // Takes the prefix from an IPv6 address that the network made for an IPv4 host. False for other texts.
   bool learnNat64Prefix(const std::string& address);
   // The same, but a known prefix stays.
@@ -67,7 +67,6 @@ class NetworkMonitor {
   std::unique_ptr<Timer> m_nat64RetryTimer;
   bool m_hasNat64Failed = false;  // on this network
   NetworkInfo m_info;
-  std::optional<Nat64Prefix> m_nat64Prefix;
   NetworkInfoProvider m_provider;
 };
 

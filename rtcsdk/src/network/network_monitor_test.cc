@@ -65,13 +65,13 @@ TEST_F(NetworkMonitorTest, LearnsTheNat64PrefixOfAnIpv6OnlyNetwork) {
   m_monitor.update(network(kNetworkWifi, ""));
   // Failed lookups are repeated.
   ASSERT_TRUE(runUntil(m_engine, [&] { return m_dnsServer.questions.size() >= 2; }));
-  EXPECT_EQ(NetworkMonitor::getNat64Prefix(), nullptr);
+  EXPECT_EQ(NetworkMonitor::getNat64Prefix(), std::nullopt);
   advance(m_engine, 5000, 10);
   EXPECT_LE(m_dnsServer.questions.size(), 8u);
 
   m_dnsServer.hosts["directory.test"] = {"2001:db8:64:ff9b:1:2:10.1.2.3", "2001:db8:ffff::10.1.2.3"};
   ASSERT_TRUE(runUntil(m_engine, [&] { return m_learned == 1; }));
-  ASSERT_NE(NetworkMonitor::getNat64Prefix(), nullptr);
+  ASSERT_NE(NetworkMonitor::getNat64Prefix(), std::nullopt);
   EXPECT_THAT(*NetworkMonitor::getNat64Prefix(),
               ElementsAre(0x20, 1, 0x0d, 0xb8, 0, 0x64, 0xff, 0x9b, 0, 1, 0, 2));
 
@@ -81,7 +81,7 @@ TEST_F(NetworkMonitorTest, LearnsTheNat64PrefixOfAnIpv6OnlyNetwork) {
 
   // Any update may be another network.
   m_monitor.update(network(kNetworkWifi, ""));
-  EXPECT_EQ(NetworkMonitor::getNat64Prefix(), nullptr);
+  EXPECT_EQ(NetworkMonitor::getNat64Prefix(), std::nullopt);
 }
 
 TEST_F(NetworkMonitorTest, StopsLookingOnOtherNetworks) {

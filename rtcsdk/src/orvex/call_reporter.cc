@@ -21,7 +21,6 @@ using apache::thrift::transport::TMemoryBuffer;
 
 constexpr int kEventRetries = 5;
 constexpr int32_t kPlatformMacOs = 8;
-constexpr size_t kMagicIdSlot = 17;  // for which 0 is a value
 
 std::string ipText(const SocketAddress& address) { return AddressEntry::fromSocketAddress(address).ip; }
 
@@ -74,7 +73,7 @@ Record stunRecord(uint32_t uid, uint64_t openMs, uint64_t joinMs) {
 }  // namespace
 
 CallReporter::CallReporter(CallContext& context) : m_context(context) {
-  m_counterValues[kMagicIdSlot] = -1;
+  m_counterValues[counter::kMagicId] = -1;  // 0 is a value
   CallSignals& signals = context.signals();
   signals.joinChannel.connect(this, &CallReporter::onJoinChannel);
   signals.vocsResult.connect(this, &CallReporter::onVocsResult);

@@ -101,8 +101,8 @@ class CallReporter : public ICallReporter, public SlotOwner {
   void finishCounterRound();
 
   CallContext& m_context;
-  std::array<int32_t, kCounterSlots> m_counterValues{};
-  std::array<int32_t, kCounterSlots> m_previousCounterValues{};  // at the last periodic report
+  std::array<int32_t, counter::kSlots> m_counterValues{};
+  std::array<int32_t, counter::kSlots> m_previousCounterValues{};  // at the last periodic report
   std::unordered_map<uint32_t, std::unordered_map<int32_t, int32_t>> m_lastSentValues;  // by user and id
   bool m_firstPeerReported = false;
 };

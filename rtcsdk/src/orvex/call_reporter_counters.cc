@@ -15,8 +15,15 @@ namespace {
 constexpr int kCounterRetries = 2;
 constexpr int32_t kFirstDataStreamId = 200;  // from here on levels don't count
 
-constexpr size_t kSlotsOn2G[] = {13, 14, 39, 45, 53, 54, 57, 58, 59};
-constexpr size_t kSlotsSentUnchanged[] = {39, 45, 53, 54, 55, 56, 57, 58, 59};
+constexpr size_t kSlotsOn2G[] = {
+    counter::kCaptureCallRate,       counter::kPlayoutCallRate,    counter::kMutes,
+    counter::kLongestCallbackWaitMs, counter::kSentKbps,           counter::kReceivedKbps,
+    counter::kSentPacketRate,        counter::kReceivedPacketRate, counter::kDirectLinkKbps};
+constexpr size_t kSlotsSentUnchanged[] = {counter::kMutes,          counter::kLongestCallbackWaitMs,
+                                          counter::kSentKbps,       counter::kReceivedKbps,
+                                          counter::kSentKbytes,     counter::kReceivedKbytes,
+                                          counter::kSentPacketRate, counter::kReceivedPacketRate,
+                                          counter::kDirectLinkKbps};
 
 enum Member { kCaller, kBroadcaster, kAudience, kPromotedAudience, kMemberKinds };
 struct FreezeIds {

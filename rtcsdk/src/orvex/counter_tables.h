@@ -1,17 +1,15 @@
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <span>
 
-// Two numberings: a slot is a place in the array into which the modules of a call write what they measure; an
-// id is what a report calls a counter. A counter is sent while "rtc.report_level" is at least its level.
+#include "context/report_counters.h"
+
+// An id is what a report calls a counter. It is sent while "rtc.report_level" is at least its level.
 namespace vocta::rtc {
 
-constexpr size_t kCounterSlots = 107;
-
 struct CounterReportRow {
-  uint8_t slot;
+  counter::Slot slot;
   uint8_t id;
   uint8_t level;
 };

@@ -33,10 +33,7 @@ ReportService::ReportService(RtcContext& context, ReportServers servers)
   if (!m_servers.addresses.empty())
     m_serverAddress = SocketAddress::fromText(m_servers.addresses.front(), m_servers.port);
   context.networkMonitor().networkChanged.connect(this, &ReportService::onNetworkChanged);
-  if (m_servers.host.empty()) return;
-  m_dnsLookup = context.resolveHost(
-      this, m_servers.host, [this](int error, const auto& addresses) { onServerResolved(error, addresses); },
-      true);
+  lookUpServer();
 }
 
 ReportService::~ReportService() { ReportService::logStats(); }
@@ -44,6 +41,14 @@ ReportService::~ReportService() { ReportService::logStats(); }
 void ReportService::logStats() {
   log(kLogInfo, "[rs] report stats: TX %d N/A %d", static_cast<int>(m_lastSequence),
       static_cast<int>(m_pendingReports.size()));
+}
+
+void ReportService::lookUpServer() {
+  if (m_servers.host.empty()) return;
+  m_dnsLookup.reset();
+  m_dnsLookup = m_context.resolveHost(
+      this, m_servers.host, [this](int error, const auto& addresses) { onServerResolved(error, addresses); },
+      true);
 }
 
 void ReportService::onServerResolved(int error, const std::vector<std::string>& addresses) {
@@ -54,11 +59,12 @@ void ReportService::onServerResolved(int error, const std::vector<std::string>& 
 
 void ReportService::onNetworkChanged(bool ipv6OnlyChanged, int32_t, int32_t) {
   if (ipv6OnlyChanged) m_socket.close();
+  if (m_servers.addresses.empty()) lookUpServer();
 }
 
 int ReportService::sendReport(std::span<const uint8_t> report, int retries) {
   if (report.empty()) return -kErrorInvalidArgument;
-  if (m_servers.addresses.empty()) return -kErrorNotSupported;
+  if (m_servers.addresses.empty() && m_servers.host.empty()) return -kErrorNotSupported;
 
   const uint64_t nowMs = wallClockMs();
   ReportDatagramHeader header{.sendKind = ReportDatagramHeader::kFirstSend, .seconds = toSeconds(nowMs)};
@@ -118,6 +124,7 @@ void ReportService::resendPending() {
 }
 
 bool ReportService::resendItem(uint32_t sequence, PendingReport& report, uint64_t nowMs) {
+  if (m_servers.addresses.empty()) return true;
   sendDatagram({.sendKind = ReportDatagramHeader::kResend,
                 .ackRequested = true,
                 .sequence = sequence,

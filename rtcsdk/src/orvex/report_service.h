@@ -34,7 +34,7 @@ class ReportService : public IReportService, public SlotOwner {
 
   // Negative `retries` have no limit. 0; -2 for an empty report; -4 without a server that this network
   // reaches; -13 without a socket; or a SendResult. A report that couldn't be sent is tried again like a lost
-  // one.
+  // one, and waits for the host's address.
   int sendReport(std::span<const uint8_t> report, int retries) override;
   void logStats() override;
   // Both with the headers below ours.
@@ -58,6 +58,7 @@ class ReportService : public IReportService, public SlotOwner {
   // Answers whether the report is still to be kept.
   bool resendItem(uint32_t sequence, PendingReport& report, uint64_t nowMs);
   void onAck(const SocketAddress& sender, Unpacker& unpacker);
+  void lookUpServer();
   void onServerResolved(int error, const std::vector<std::string>& addresses);
   void onNetworkChanged(bool ipv6OnlyChanged, int32_t oldType, int32_t newType);
 

@@ -10,6 +10,7 @@
 #include "context/cache_manager.h"
 #include "context/test_context.h"
 #include "network/network_monitor.h"
+#include "network/test_dns_server.h"
 #include "network/test_loop.h"
 #include "orvex/call_reporter.h"
 #include "testing/local_servers/report_collector.h"
@@ -139,7 +140,20 @@ TEST_F(ReportServiceTest, TheHostsOwnAddressComesBeforeTheBuiltInOnes) {
   EXPECT_EQ(countAfter(0), 1u);
 }
 
-TEST_F(ReportServiceTest, WithoutAnAddressNothingIsKeptButOneOutOfReachIsTriedAgain) {
+TEST_F(ReportServiceTest, ReportsWaitForTheHostsAddress) {
+  TestDnsServer dns(context->networkEngine());
+  context->networkMonitor().update({.nameServers = {dns.text}, .type = kNetworkLan});
+  servers = {.host = "reports.test", .port = collector.address().port()};
+  EXPECT_EQ(service().sendReport(kReport, 2), -4);
+  EXPECT_EQ(countAfter(20), 0u);
+  EXPECT_EQ(dns.questions.size(), 1u);
+  dns.hosts = {{"reports.test", {"127.0.0.1"}}};
+  context->networkMonitor().update({.nameServers = {dns.text}, .type = kNetwork4G});
+  EXPECT_EQ(countAfter(10), 1u);
+  EXPECT_EQ(service().pendingCount(), 0u);
+}
+
+TEST_F(ReportServiceTest, WithoutAServerNothingIsKeptButOneOutOfReachIsTriedAgain) {
   ReportService nowhere(*context, {});
   EXPECT_EQ(nowhere.sendReport(kReport, 5), -4);
   EXPECT_EQ(nowhere.pendingCount(), 0u);

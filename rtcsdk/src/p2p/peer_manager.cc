@@ -8,7 +8,6 @@
 #include "network/network_engine.h"
 #include "protocol/peer_messages.h"
 #include "protocol/vos_messages.h"
-#include "rtc/json_value.h"
 
 namespace vocta::rtc {
 namespace {
@@ -27,9 +26,9 @@ PeerManager::PeerManager(CallContext& context) : m_context(context), m_lastSweep
   signals.clientRoleChanged.connect(this, &PeerManager::onClientRoleChanged);
   RtcParameters& parameters = context.parameters();
   parameters.audio.mutePeer.setListener(
-      [this](const JsonValue& request) { onMutePeer(request, kLocalAudioMuted); });
+      [this](const PeerMute& request) { onMutePeer(request, kLocalAudioMuted); });
   parameters.video.mutePeer.setListener(
-      [this](const JsonValue& request) { onMutePeer(request, kLocalVideoMuted); });
+      [this](const PeerMute& request) { onMutePeer(request, kLocalVideoMuted); });
 }
 
 PeerManager::~PeerManager() {
@@ -153,8 +152,10 @@ void PeerManager::checkPeers(uint64_t nowMs) {
   if (!m_context.isJoined()) return;
   const int periodMs = m_context.parameters().network.peerOfflinePeriod();
   for (auto peer = m_peers.begin(); peer != m_peers.end();) {
-    const uint64_t lastMs = peer->second.lastActivityMs;
-    const bool isSilent = periodMs > 0 && lastMs && nowMs > lastMs + static_cast<uint32_t>(periodMs);
+    // Nobody could be heard before this user was here himself.
+    const uint64_t lastMs = std::max(peer->second.lastActivityMs, m_context.joinedMs());
+    const bool isSilent =
+        periodMs > 0 && peer->second.lastActivityMs && nowMs > lastMs + static_cast<uint32_t>(periodMs);
     if (isSilent) {
       peer = takeOffline(peer, kDropped);
     } else {
@@ -186,15 +187,12 @@ void PeerManager::onClientRoleChanged(int, int newRole) {
   for (auto& [uid, peer] : m_peers) peer.resetVideoStream();
 }
 
-// {"uid": number, "mute": bool}. A user that isn't here yet will come muted.
-void PeerManager::onMutePeer(const JsonValue& request, PeerStateBit bit) {
-  const uint32_t uid = request.getUInt("uid", 0);
-  if (!request.hasBool("mute") || !uid) return;
-  const bool isMuted = request.getBool("mute", false);
-  log(kLogInfo, "[pm] mute %s peer %u muted %s", bit == kLocalAudioMuted ? "audio" : "video", uid,
-      isMuted ? "true" : "false");
-  RemotePeer* peer = findPeer(uid);
-  (peer ? peer->state : m_savedStates[uid].state)[bit] = isMuted;
+// A user that isn't here yet will come muted.
+void PeerManager::onMutePeer(const PeerMute& request, PeerStateBit bit) {
+  log(kLogInfo, "[pm] mute %s peer %u muted %s", bit == kLocalAudioMuted ? "audio" : "video", request.uid,
+      request.isMuted ? "true" : "false");
+  RemotePeer* peer = findPeer(request.uid);
+  (peer ? peer->state : m_savedStates[request.uid].state)[bit] = request.isMuted;
 }
 
 // --- What the others tell of themselves

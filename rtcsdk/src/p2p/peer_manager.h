@@ -11,7 +11,7 @@
 
 namespace vocta::rtc {
 
-class JsonValue;
+struct PeerMute;
 
 // The remote users of one call: whoever sends anything is online, until it says good-bye or falls silent.
 class PeerManager : public IPeerManager, public SlotOwner {
@@ -86,7 +86,7 @@ class PeerManager : public IPeerManager, public SlotOwner {
   void checkPeers(uint64_t nowMs);
   void onSwitchVideoStream(uint32_t uid, int type);
   void onClientRoleChanged(int oldRole, int newRole);
-  void onMutePeer(const JsonValue& request, PeerStateBit bit);
+  void onMutePeer(const PeerMute& request, PeerStateBit bit);
 
   void notifyAudioMuted(uint32_t uid, bool muted);
   void notifyVideoMuted(uint32_t uid, bool muted);

@@ -146,7 +146,6 @@ TEST_F(PeerManagerTest, WhoIsSilentForTooLongIsDropped) {
   call().setJoined(false);
   run(25'000);
   EXPECT_TRUE(peers->hasPeer(kPeer));
-  peers->touchPeer(kPeer);
   call().setJoined(true);
   run(19'500);
   EXPECT_TRUE(peers->hasPeer(kPeer));
@@ -178,6 +177,17 @@ TEST_F(PeerManagerTest, MutesAreKeptForThoseWhoComeLater) {
   EXPECT_FALSE(peers->setLocalVideoMuted(kPeer, true));
   EXPECT_TRUE(peers->setLocalVideoMuted(kPeer, false));
   EXPECT_EQ(seeVideo(2), 0);
+}
+
+TEST_F(PeerManagerTest, MutesFromBeforeTheCallHoldForIt) {
+  set(R"({"rtc.audio.mute_peer": {"uid": 7, "mute": true}, "rtc.video.mute_peer": {"uid": 7, "mute": true}})");
+  set(R"({"rtc.video.mute_peer": {"uid": 7, "mute": false}})");
+  join();
+  EXPECT_EQ(hearAudio(1), 1);
+  EXPECT_EQ(seeVideo(1), 0);
+  call().leaveChannel();
+  join();
+  EXPECT_EQ(hearAudio(1), 0);
 }
 
 TEST_F(PeerManagerTest, TellsWhatPeersSayOfThemselves) {
@@ -313,6 +323,11 @@ TEST_F(PeerManagerTest, AsksAgainForMissingMessages) {
   call().session().channelId = 5;
   call().session().uid = 1001;
   EXPECT_EQ(readMessage(1, ""), 1);  // the end of a stream that we don't know
+  StreamLinkPacket sixth = from<StreamLinkPacket>(kPeer, 0);
+  sixth.streamId = 6;
+  sixth.streamSeq = 1;
+  sixth.payload = "nobody has so many";
+  EXPECT_EQ(peers->onStreamMessage(sixth), 1);
   EXPECT_EQ(readMessage(1, "one"), 0);
   peers->setPeerDelay(kPeer, 200);
   VosStreamSync sync;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/data_stream_registry.h"
 #include "common/log.h"
 #include "context/call_context.h"
 #include "protocol/vos_messages.h"
@@ -104,6 +105,7 @@ int RemotePeer::onStreamMessage(const StreamLinkPacket& packet) {
 int RemotePeer::onStreamMessageResend(const StreamLinkPacket& packet) { return screen(packet, true); }
 
 int RemotePeer::screen(const StreamLinkPacket& packet, bool isResent) {
+  if (!DataStreamRegistry::isStreamId(packet.streamId)) return 1;
   DataStream& stream =
       m_dataStreams.try_emplace(packet.streamId, m_context, m_uid, packet.streamId).first->second;
   lastActivityMs = packet.receiveTimeMs;

@@ -12,7 +12,6 @@
 #include "common/formats/split_string.h"
 #include "common/formats/text_codec.h"
 #include "common/log.h"
-#include "context/cache_manager.h"
 #include "context/call_context.h"
 #include "context/event_notifier.h"
 #include "network/network_monitor.h"
@@ -31,13 +30,6 @@ struct Free {
 };
 using KeyPtr = std::unique_ptr<EVP_PKEY, Free<EVP_PKEY_free>>;
 using KeyContextPtr = std::unique_ptr<EVP_PKEY_CTX, Free<EVP_PKEY_CTX_free>>;
-
-// The cache resolves nothing on networks without a key, such as wired ones.
-std::unique_ptr<DnsLookup> resolve(RtcContext& engine, const void* owner, const std::string& host,
-                                   DnsCallback callback) {
-  const bool useCache = !engine.cacheManager().networkKey().empty();
-  return engine.resolveHost(owner, host, std::move(callback), useCache);
-}
 
 KeyPtr readPublicKey(const std::string& pem) {
   const std::unique_ptr<BIO, Free<BIO_free>> input(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
@@ -94,11 +86,13 @@ RecordingServiceClient::RecordingServiceClient(CallContext& context, RecordingDi
       m_discovery(std::move(discovery)),
       m_discoveryRequest(context.engineContext().networkEngine()) {
   if (m_discovery.host.empty()) return;
-  m_discoveryLookup = resolve(context.engineContext(), &m_discoveryLookup, m_discovery.host,
-                              [this](int error, const std::vector<std::string>& addresses) {
-                                if (error || addresses.empty()) return;
-                                m_discovery.address = SocketAddress::fromText(addresses.front(), kHttpPort);
-                              });
+  m_discoveryLookup = context.engineContext().resolveHost(
+      &m_discoveryLookup, m_discovery.host,
+      [this](int error, const std::vector<std::string>& addresses) {
+        if (error || addresses.empty()) return;
+        m_discovery.address = SocketAddress::fromText(addresses.front(), kHttpPort);
+      },
+      true);
 }
 
 int RecordingServiceClient::startRecordingService(const std::string& key) {
@@ -186,10 +180,12 @@ void RecordingServiceClient::onDiscovered(int result, const std::string& body) {
 
   // Whoever waits goes on waiting, until the request's time is up.
   m_serverLookup.reset();
-  m_serverLookup = resolve(m_context.engineContext(), &m_serverLookup, server[0],
-                           [this, port](int error, const std::vector<std::string>& addresses) {
-                             if (!error && !addresses.empty()) onServerKnown(addresses.front(), port);
-                           });
+  m_serverLookup = m_context.engineContext().resolveHost(
+      &m_serverLookup, server[0],
+      [this, port](int error, const std::vector<std::string>& addresses) {
+        if (!error && !addresses.empty()) onServerKnown(addresses.front(), port);
+      },
+      true);
 }
 
 void RecordingServiceClient::onServerKnown(const std::string& address, const std::string& port) {

@@ -20,7 +20,7 @@ bool hasPrefix(const in6_addr& address, const Nat64Prefix& prefix) {
 std::optional<SocketAddress> ipv4Inside(const SocketAddress& address) {
   if (address.family() != AF_INET6) return std::nullopt;
   const in6_addr& ipv6 = address.v6().sin6_addr;
-  const Nat64Prefix* learned = NetworkMonitor::getNat64Prefix();
+  const std::optional<Nat64Prefix> learned = NetworkMonitor::getNat64Prefix();
   if (!hasPrefix(ipv6, kMappedPrefix) && !hasPrefix(ipv6, kWellKnownPrefix) &&
       !(learned && hasPrefix(ipv6, *learned))) {
     return std::nullopt;
@@ -33,8 +33,8 @@ std::optional<SocketAddress> ipv4Inside(const SocketAddress& address) {
 }
 
 SocketAddress throughNat64(const SocketAddress& ipv4) {
-  const Nat64Prefix* learned = NetworkMonitor::getNat64Prefix();
-  const Nat64Prefix& prefix = learned ? *learned : kWellKnownPrefix;
+  const std::optional<Nat64Prefix> learned = NetworkMonitor::getNat64Prefix();
+  const Nat64Prefix prefix = learned.value_or(kWellKnownPrefix);
   sockaddr_in6 ipv6{};
   ipv6.sin6_family = AF_INET6;
   ipv6.sin6_port = ipv4.v4().sin_port;

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 
 #include "call_engine/links/rexfer_cache.h"
+#include "call_engine/streams/stream_message_screener.h"
 #include "common/clock.h"
 #include "context/call_context.h"
 #include "protocol/link_packet.h"
@@ -99,13 +101,15 @@ inline VosStreamSync streamSync(uint16_t streamId, uint32_t counter, uint32_t la
   return sync;
 }
 
-// Hands `send` each message that was asked for and is still kept.
+// Hands `send` each message that was asked for and is still kept, but no more than anybody asks for at once.
 void answerResendRequest(const VosStreamResendRequest& request, const StreamRexferCache* cache,
                          const CallSession& session, auto send) {
   if (!cache) return;
-  for (uint32_t seq : request.seqs) {
+  size_t answers = 0;
+  for (uint32_t seq : std::set(request.seqs.begin(), request.seqs.end())) {
     const StreamLinkPacket* packet = cache->find(request.streamId, seq);
     if (!packet) continue;
+    if (++answers > StreamMessageScreener::kMaxRequests) return;
     auto answer = streamMessage<VosStreamMessageResend>(*packet, session);
     answer.requestWord = request.requestWord;
     send(answer);

@@ -374,6 +374,29 @@ TEST_F(LinksTest, SilenceReachesTheServerAsAMessage) {
   EXPECT_EQ(silence.payload, "hush");
 }
 
+TEST_F(LinksTest, ARequestDrawsNoMoreThanAnybodyAsksFor) {
+  join();
+  AudioLinkPacket voice;
+  voice.kind = 1;
+  voice.payload = "voice";
+  VosAudioRexferRequest voiceRequest;
+  VosStreamResendRequest messageRequest;
+  messageRequest.streamId = 1;
+  for (uint16_t seq = 1; seq <= 60; ++seq) {
+    voice.seq = seq;
+    call().callManager()->sendAudioPacket(voice);
+    voiceRequest.seqs.insert(seq);
+    call().callManager()->sendStreamMessage(1, seq, "text");
+    messageRequest.seqs.insert(messageRequest.seqs.end(), 5, seq);
+  }
+  relay.send(voiceRequest);
+  relay.send(messageRequest);
+  run(10);
+  EXPECT_EQ(relay.count<VosAudioRexferPacket>(), 48u);
+  EXPECT_EQ(relay.count<VosStreamMessageResend>(), 10u);
+  EXPECT_EQ(relay.last<VosStreamMessageResend>().seq, 10u);
+}
+
 TEST_F(LinksTest, VoiceIsAskedForAgainAndSentAgain) {
   join();
   AudioLinkPacket voice;

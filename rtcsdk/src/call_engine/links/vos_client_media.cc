@@ -156,9 +156,11 @@ void VosClient::onAudioRexferRequest(const VosAudioRexferRequest& request) {
   }
   const RexferCache* cache = m_manager.audioCache();
   if (!cache || m_context.parameters().audio.muteMe()) return;
+  int answers = 0;
   for (uint16_t seq : request.seqs) {
     const AudioLinkPacket* packet = cache->find(seq);
     if (!packet || m_answers.holds(PacedAnswers::Media::kAudio, seq)) continue;
+    if (++answers > SeqHistory::kMaxLoss) return;
     const auto answer = audioMessage<VosAudioRexferPacket>(*packet, m_context.session());
     if (isLive()) {
       m_answers.addAudio(seq, packet->payload.size(), packed(answer));

@@ -10,6 +10,7 @@
 #include "common/log.h"
 #include "context/call_context.h"
 #include "context/event_notifier.h"
+#include "context/report_counters.h"
 #include "context/video_stats_report.h"
 
 namespace vocta::rtc {
@@ -31,25 +32,27 @@ struct VideoFigure {
   int32_t (*read)(const Stat&);
 };
 constexpr VideoFigure<Sent> kSentFigures[] = {
-    {79, kMean, [](const Sent& sent) { return sent.captureWidth; }},
-    {80, kMean, [](const Sent& sent) { return sent.captureHeight; }},
-    {81, kPerSecond, [](const Sent& sent) { return sent.capturedFrames; }},
-    {82, kPerSecond, [](const Sent& sent) { return sent.encoderInputFrames; }},
-    {83, kPerSecond, [](const Sent& sent) { return sent.encodedFrames; }},
-    {84, kPerSecond, [](const Sent& sent) { return sent.failedEncodes; }},
-    {85, kPerSecond, [](const Sent& sent) { return sent.skippedFrames; }},
-    {86, kKbps, [](const Sent& sent) { return sent.low.bytes; }},
-    {87, kPerSecond, [](const Sent& sent) { return sent.low.frames; }},
-    {88, kPerSecond, [](const Sent& sent) { return sent.low.packets; }},
-    {89, kKbps, [](const Sent& sent) { return sent.high.bytes; }},
-    {90, kPerSecond, [](const Sent& sent) { return sent.high.frames; }},
-    {91, kPerSecond, [](const Sent& sent) { return sent.high.packets; }},
+    {counter::kCaptureWidth, kMean, [](const Sent& sent) { return sent.captureWidth; }},
+    {counter::kCaptureHeight, kMean, [](const Sent& sent) { return sent.captureHeight; }},
+    {counter::kCapturedFrameRate, kPerSecond, [](const Sent& sent) { return sent.capturedFrames; }},
+    {counter::kEncoderInputFrameRate, kPerSecond, [](const Sent& sent) { return sent.encoderInputFrames; }},
+    {counter::kEncodedFrameRate, kPerSecond, [](const Sent& sent) { return sent.encodedFrames; }},
+    {counter::kFailedEncodeRate, kPerSecond, [](const Sent& sent) { return sent.failedEncodes; }},
+    {counter::kSkippedFrameRate, kPerSecond, [](const Sent& sent) { return sent.skippedFrames; }},
+    {counter::kSmallStreamKbps, kKbps, [](const Sent& sent) { return sent.low.bytes; }},
+    {counter::kSmallStreamFrameRate, kPerSecond, [](const Sent& sent) { return sent.low.frames; }},
+    {counter::kSmallStreamPacketRate, kPerSecond, [](const Sent& sent) { return sent.low.packets; }},
+    {counter::kLargeStreamKbps, kKbps, [](const Sent& sent) { return sent.high.bytes; }},
+    {counter::kLargeStreamFrameRate, kPerSecond, [](const Sent& sent) { return sent.high.frames; }},
+    {counter::kLargeStreamPacketRate, kPerSecond, [](const Sent& sent) { return sent.high.packets; }},
 };
 constexpr VideoFigure<Received> kReceivedFigures[] = {
-    {92, kPerSecond, [](const Received& received) { return received.packets; }},
-    {93, kPerSecond, [](const Received& received) { return received.failedDecodes; }},
-    {95, kPerSecond, [](const Received& received) { return received.renderInputFrames; }},
-    {96, kPerSecond, [](const Received& received) { return received.renderedFrames; }},
+    {counter::kRemoteVideoPacketRate, kPerSecond, [](const Received& received) { return received.packets; }},
+    {counter::kFailedDecodeRate, kPerSecond, [](const Received& received) { return received.failedDecodes; }},
+    {counter::kRenderInputFrameRate, kPerSecond,
+     [](const Received& received) { return received.renderInputFrames; }},
+    {counter::kRenderedFrameRate, kPerSecond,
+     [](const Received& received) { return received.renderedFrames; }},
 };
 
 constexpr struct {
@@ -57,12 +60,12 @@ constexpr struct {
   bool isPerSecond;
   uint16_t RemoteAudioStat::*field;
 } kRemoteAudioFigures[] = {
-    {72, false, &RemoteAudioStat::missingRedundantFrames},
-    {73, true, &RemoteAudioStat::distinctPackets},
-    {74, true, &RemoteAudioStat::insertedPackets},
-    {75, true, &RemoteAudioStat::latePackets},
-    {76, true, &RemoteAudioStat::decodeCalls},
-    {77, true, &RemoteAudioStat::decodeCallsWithOutput},
+    {counter::kMissingRedundantFrames, false, &RemoteAudioStat::missingRedundantFrames},
+    {counter::kDistinctPacketRate, true, &RemoteAudioStat::distinctPackets},
+    {counter::kInsertedPacketRate, true, &RemoteAudioStat::insertedPackets},
+    {counter::kLatePacketRate, true, &RemoteAudioStat::latePackets},
+    {counter::kDecodeCallRate, true, &RemoteAudioStat::decodeCalls},
+    {counter::kDecodeCallWithOutputRate, true, &RemoteAudioStat::decodeCallsWithOutput},
 };
 
 uint32_t kbps(uint32_t bytes, uint32_t elapsedMs) {
@@ -327,34 +330,34 @@ void CallStats::reportEngineEvents(Counters& counters, uint32_t elapsedMs) {
   for (size_t slot = 0; slot < std::size(now.incidents); ++slot) {
     counters.add(slot, std::max<int64_t>(0, int64_t{now.incidents[slot]} - before.incidents[slot]));
   }
-  counters.set(3, now.processingBalance);
-  counters.set(4, now.echoDelayMs);
-  counters.set(5, now.echoMetrics[0]);
-  counters.set(6, now.echoMetrics[1]);
-  counters.set(34, now.echoMetrics[2]);
-  counters.set(35, now.echoMetrics[3]);
-  counters.set(8, now.captureLoudness[0]);
-  counters.set(7, now.captureLoudness[1]);
-  counters.set(9, now.captureLoudness[2]);
-  counters.set(10, now.howlingState);
-  counters.set(16, now.outputRouting);
-  counters.set(17, now.magicId);
-  counters.set(20, m_lastAudioType);
-  counters.set(21, m_lastVideoCodec);
-  counters.set(36, m_isVideoEncodedByHardware);
+  counters.set(counter::kProcessingBalance, now.processingBalance);
+  counters.set(counter::kEchoDelayMs, now.echoDelayMs);
+  counters.set(counter::kEchoMetric0, now.echoMetrics[0]);
+  counters.set(counter::kEchoMetric1, now.echoMetrics[1]);
+  counters.set(counter::kEchoMetric2, now.echoMetrics[2]);
+  counters.set(counter::kEchoMetric3, now.echoMetrics[3]);
+  counters.set(counter::kCapturedLoudness, now.captureLoudness[0]);
+  counters.set(counter::kProcessedLoudness, now.captureLoudness[1]);
+  counters.set(counter::kPlayedLoudness, now.captureLoudness[2]);
+  counters.set(counter::kHowlingState, now.howlingState);
+  counters.set(counter::kOutputRouting, now.outputRouting);
+  counters.set(counter::kMagicId, now.magicId);
+  counters.set(counter::kAudioPayloadType, m_lastAudioType);
+  counters.set(counter::kVideoCodec, m_lastVideoCodec);
+  counters.set(counter::kIsVideoEncodedByHardware, m_isVideoEncodedByHardware);
   const int64_t captureRate = rate(&Events::captureCalls);
   const int64_t playoutRate = rate(&Events::playoutCalls);
-  counters.set(13, captureRate);
-  counters.set(14, playoutRate);
-  counters.set(15, rate(&Events::silentFrames));
-  counters.set(78, rate(&Events::receivedPackets));
-  counters.set(68, rate(&Events::recordCallbacks));
-  counters.set(69, rate(&Events::playoutCallbacks));
-  counters.set(70, rate(&Events::encodedFrames));
-  counters.set(71, rate(&Events::sentPackets));
+  counters.set(counter::kCaptureCallRate, captureRate);
+  counters.set(counter::kPlayoutCallRate, playoutRate);
+  counters.set(counter::kSilentFrameRate, rate(&Events::silentFrames));
+  counters.set(counter::kPlayedAudioPacketRate, rate(&Events::receivedPackets));
+  counters.set(counter::kRecordCallbackRate, rate(&Events::recordCallbacks));
+  counters.set(counter::kPlayoutCallbackRate, rate(&Events::playoutCallbacks));
+  counters.set(counter::kEncodedAudioFrameRate, rate(&Events::encodedFrames));
+  counters.set(counter::kEncodedAudioPacketRate, rate(&Events::sentPackets));
   if (const int64_t frames = int64_t{now.encodedFrames} - before.encodedFrames) {
-    counters.set(26, msPer50(int64_t{now.captureMs} - before.captureMs, frames));
-    counters.set(27, msPer50(int64_t{now.playoutMs} - before.playoutMs, frames));
+    counters.set(counter::kCaptureMsPer50, msPer50(int64_t{now.captureMs} - before.captureMs, frames));
+    counters.set(counter::kPlayoutMsPer50, msPer50(int64_t{now.playoutMs} - before.playoutMs, frames));
   }
   // A device that was off at the last report, or since, hasn't had the whole time.
   if (!std::exchange(m_wereDevicesRestarted, false)) {
@@ -383,7 +386,6 @@ void CallStats::reportRemoteAudio(Counters& counters) {
 }
 
 void CallStats::reportVideo(Counters& counters) {
-  constexpr size_t kEncodeSlot = 28, kDecodeSlot = 29;
   const auto tell = [&](VideoSums& sums, const auto& figures, size_t codecSlot) {
     sums.figures.resize(std::size(figures));
     for (size_t i = 0; i < std::size(figures); ++i) {
@@ -395,22 +397,24 @@ void CallStats::reportVideo(Counters& counters) {
     }
     counters.set(codecSlot, msPer50(sums.codecMs, sums.codecFrames));
   };
-  tell(m_sentVideo, kSentFigures, kEncodeSlot);
-  tell(m_receivedVideo, kReceivedFigures, kDecodeSlot);
+  tell(m_sentVideo, kSentFigures, counter::kVideoEncodeMsPer50);
+  tell(m_receivedVideo, kReceivedFigures, counter::kVideoDecodeMsPer50);
 }
 
 void CallStats::reportPackets(Counters& counters, uint32_t elapsedMs) {
   const uint32_t frameRate = perSecond(m_audioPackets.sent, elapsedMs);
-  counters.set(97, frameRate);
-  counters.set(98, (counters.get(22) - counters.get(23)) * frameRate);
-  counters.set(99, perSecond(m_audioPackets.silent, elapsedMs));
-  counters.set(100, perSecond(m_audioPackets.received, elapsedMs));
-  counters.set(101, m_audioPackets.sendFailures);
-  counters.set(102, m_audioPackets.consumed);
-  counters.set(103, perSecond(m_videoPackets.sent, elapsedMs));
-  counters.set(104, perSecond(m_videoPackets.received, elapsedMs));
-  counters.set(105, m_videoPackets.sendFailures);
-  counters.set(106, m_videoPackets.consumed);
+  counters.set(counter::kAudioPacketRate, frameRate);
+  counters.set(
+      counter::kAudioFrameRate,
+      (counters.get(counter::kFramesPerPacket) - counters.get(counter::kInterleavesPerPacket)) * frameRate);
+  counters.set(counter::kSilentPacketRate, perSecond(m_audioPackets.silent, elapsedMs));
+  counters.set(counter::kReceivedAudioPacketRate, perSecond(m_audioPackets.received, elapsedMs));
+  counters.set(counter::kUnsentAudioPackets, m_audioPackets.sendFailures);
+  counters.set(counter::kDroppedAudioPackets, m_audioPackets.consumed);
+  counters.set(counter::kVideoPacketRate, perSecond(m_videoPackets.sent, elapsedMs));
+  counters.set(counter::kReceivedVideoPacketRate, perSecond(m_videoPackets.received, elapsedMs));
+  counters.set(counter::kUnsentVideoPackets, m_videoPackets.sendFailures);
+  counters.set(counter::kDroppedVideoPackets, m_videoPackets.consumed);
 }
 
 void CallStats::reportHooks(Counters& counters) {
@@ -422,31 +426,31 @@ void CallStats::reportHooks(Counters& counters) {
     counters.set(timeSlot, msPer50(totalMs, processed));
     counters.add(failureSlot, path.failed.exchange(0));
   };
-  reportPath(hook->outgoingAudio, 30, 101);
-  reportPath(hook->incomingAudio, 31, 102);
-  reportPath(hook->outgoingVideo, 32, 105);
-  reportPath(hook->incomingVideo, 33, 106);
+  reportPath(hook->outgoingAudio, counter::kSentAudioHookMsPer50, counter::kUnsentAudioPackets);
+  reportPath(hook->incomingAudio, counter::kReceivedAudioHookMsPer50, counter::kDroppedAudioPackets);
+  reportPath(hook->outgoingVideo, counter::kSentVideoHookMsPer50, counter::kUnsentVideoPackets);
+  reportPath(hook->incomingVideo, counter::kReceivedVideoHookMsPer50, counter::kDroppedVideoPackets);
 }
 
 void CallStats::reportTraffic(Counters& counters) {
   const RtcParameters& parameters = m_context.parameters();
-  counters.set(53, m_totalKbps.sent);
-  counters.set(54, m_totalKbps.received);
-  counters.set(18, m_audioKbps.sent);
-  counters.set(19, m_audioKbps.received);
-  counters.set(55, static_cast<int64_t>(m_total.txBytes / 1024));
-  counters.set(56, static_cast<int64_t>(m_total.rxBytes / 1024));
-  counters.set(57, m_packetRates.sent);
-  counters.set(58, m_packetRates.received);
-  counters.set(59, m_directKbps);
-  counters.set(60, m_manager.getDirectLinkDelay());
-  counters.set(61, m_peerKbps.sent);
-  counters.set(62, m_peerKbps.received);
-  counters.set(63, m_reportKbps);
-  counters.set(64, stats().users - 1);
-  counters.set(39, parameters.audio.muteMe() | parameters.audio.mutePeers() << 1 |
-                       parameters.video.muteMe() << 2 | parameters.video.mutePeers() << 3);
-  counters.set(52, m_context.clientRole());
+  counters.set(counter::kSentKbps, m_totalKbps.sent);
+  counters.set(counter::kReceivedKbps, m_totalKbps.received);
+  counters.set(counter::kAudioSentKbps, m_audioKbps.sent);
+  counters.set(counter::kAudioReceivedKbps, m_audioKbps.received);
+  counters.set(counter::kSentKbytes, static_cast<int64_t>(m_total.txBytes / 1024));
+  counters.set(counter::kReceivedKbytes, static_cast<int64_t>(m_total.rxBytes / 1024));
+  counters.set(counter::kSentPacketRate, m_packetRates.sent);
+  counters.set(counter::kReceivedPacketRate, m_packetRates.received);
+  counters.set(counter::kDirectLinkKbps, m_directKbps);
+  counters.set(counter::kDirectLinkDelayMs, m_manager.getDirectLinkDelay());
+  counters.set(counter::kPeerMessagesSentKbps, m_peerKbps.sent);
+  counters.set(counter::kPeerMessagesReceivedKbps, m_peerKbps.received);
+  counters.set(counter::kReportKbps, m_reportKbps);
+  counters.set(counter::kRemoteUsers, stats().users - 1);
+  counters.set(counter::kMutes, parameters.audio.muteMe() | parameters.audio.mutePeers() << 1 |
+                                    parameters.video.muteMe() << 2 | parameters.video.mutePeers() << 3);
+  counters.set(counter::kClientRole, m_context.clientRole());
 }
 
 }  // namespace vocta::rtc

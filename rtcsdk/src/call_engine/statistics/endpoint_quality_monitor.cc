@@ -7,6 +7,7 @@
 #include "common/log.h"
 #include "common/queues/timed_queue.h"
 #include "context/call_context.h"
+#include "context/report_counters.h"
 #include "network/network_info.h"
 #include "network/network_monitor.h"
 
@@ -16,32 +17,19 @@ namespace {
 constexpr uint32_t kPingIntervalMs = 2000;
 constexpr int32_t kLostPingMs = 10000;
 
-// Places in the call's quality report.
-enum CounterSlot : size_t {
-  kAppCpuSlot = 40,
-  kTotalCpuSlot = 41,
-  kCommandWaitSlot = 44,
-  kCallbackWaitSlot = 45,
-  kGatewayRttSlot = 46,
-  kPublicAddressRttSlot = 47,
-  kEncoderSlot = 48,
-  kDecoderSlot = 49,
-  kAudioTimeSlot = 50,
-  kVideoTimeSlot = 51,
-};
-// Each report begins anew with these; the last two are not written here.
-constexpr size_t kClearedSlots[] = {kAppCpuSlot,
-                                    kTotalCpuSlot,
-                                    kCommandWaitSlot,
-                                    kCallbackWaitSlot,
-                                    kGatewayRttSlot,
-                                    kPublicAddressRttSlot,
-                                    kEncoderSlot,
-                                    kDecoderSlot,
-                                    kAudioTimeSlot,
-                                    kVideoTimeSlot,
-                                    66,
-                                    67};
+// Each report begins anew with these.
+constexpr size_t kClearedSlots[] = {counter::kAppCpu,
+                                    counter::kTotalCpu,
+                                    counter::kLongestCommandWaitMs,
+                                    counter::kLongestCallbackWaitMs,
+                                    counter::kGatewayRttMs,
+                                    counter::kPublicAddressRttMs,
+                                    counter::kAudioEncoderMsPer50,
+                                    counter::kAudioDecoderMsPer50,
+                                    counter::kAudioMsPer50,
+                                    counter::kVideoMsPer50,
+                                    counter::kUnmeasured66,
+                                    counter::kUnmeasured67};
 
 // The highest value that still gets each grade. What is above them all is bad.
 struct GradeLimits {
@@ -221,17 +209,17 @@ std::span<int32_t> EndpointQualityMonitor::reportCounters() const {
 
 void EndpointQualityMonitor::writeCounters() {
   const std::span<int32_t> counters = reportCounters();
-  if (counters.size() <= kVideoTimeSlot) return;
-  counters[kAppCpuSlot] = m_maxReportedCpu.process / 100;
-  counters[kTotalCpuSlot] = m_maxReportedCpu.system / 100;
-  counters[kCommandWaitSlot] = static_cast<int32_t>(m_longestCommandWaitMs);
-  counters[kCallbackWaitSlot] = static_cast<int32_t>(m_longestCallbackWaitMs);
-  counters[kGatewayRttSlot] = m_gateway.worstRttMs;
-  counters[kPublicAddressRttSlot] = m_publicAddress.worstRttMs;
-  counters[kEncoderSlot] = static_cast<int32_t>(m_encoderMs);
-  counters[kDecoderSlot] = static_cast<int32_t>(m_decoderMs);
-  counters[kAudioTimeSlot] = static_cast<int32_t>(audioSent.msPer50() + audioReceived.msPer50());
-  counters[kVideoTimeSlot] = static_cast<int32_t>(videoSent.msPer50() + videoReceived.msPer50());
+  if (counters.size() <= counter::kVideoMsPer50) return;
+  counters[counter::kAppCpu] = m_maxReportedCpu.process / 100;
+  counters[counter::kTotalCpu] = m_maxReportedCpu.system / 100;
+  counters[counter::kLongestCommandWaitMs] = static_cast<int32_t>(m_longestCommandWaitMs);
+  counters[counter::kLongestCallbackWaitMs] = static_cast<int32_t>(m_longestCallbackWaitMs);
+  counters[counter::kGatewayRttMs] = m_gateway.worstRttMs;
+  counters[counter::kPublicAddressRttMs] = m_publicAddress.worstRttMs;
+  counters[counter::kAudioEncoderMsPer50] = static_cast<int32_t>(m_encoderMs);
+  counters[counter::kAudioDecoderMsPer50] = static_cast<int32_t>(m_decoderMs);
+  counters[counter::kAudioMsPer50] = static_cast<int32_t>(audioSent.msPer50() + audioReceived.msPer50());
+  counters[counter::kVideoMsPer50] = static_cast<int32_t>(videoSent.msPer50() + videoReceived.msPer50());
 }
 
 }  // namespace vocta::rtc

@@ -3,11 +3,10 @@
 namespace vocta::rtc {
 
 std::vector<uint16_t> SeqHistory::detectLoss(int linkId, uint16_t lastSeq, uint16_t seq) const {
-  constexpr int kMaxGap = 49;
   std::vector<uint16_t> missing;
   const int gap = int{seq} - int{lastSeq};
   if (lastSeq == kNone || gap == 1) return missing;
-  if (gap < 2 || gap > kMaxGap) {
+  if (gap < 2 || gap > kMaxLoss + 1) {
     log(kLogDebug, "[ch%d] packet out of order, last received %u, now %u", linkId, lastSeq, seq);
     return missing;
   }

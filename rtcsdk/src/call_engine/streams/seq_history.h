@@ -31,6 +31,8 @@ class SeqHistory {
  public:
   // What `lastSeq` is before the first packet.
   static constexpr uint16_t kNone = 0xffff;
+  // No more packets are asked for at once.
+  static constexpr int kMaxLoss = 48;
 
   // True for a number that is there already; it keeps its first receive time.
   bool insert(uint16_t seq, uint64_t receiveMs) { return !m_received.try_emplace(seq, receiveMs).second; }

@@ -17,7 +17,6 @@ namespace {
 constexpr uint32_t kMaxLead = 1000;
 constexpr uint32_t kMaxGap = 200;
 constexpr uint64_t kGiveUpMs = 5000;
-constexpr size_t kMaxRequests = 10;
 
 }  // namespace
 

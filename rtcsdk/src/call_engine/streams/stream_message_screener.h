@@ -17,6 +17,8 @@ class CallContext;
 class StreamMessageScreener {
  public:
   enum class Verdict { kDeliver, kDone };
+  // No more messages are asked for at once.
+  static constexpr size_t kMaxRequests = 10;
 
   StreamMessageScreener(CallContext& context, uint32_t uid, uint16_t streamId)
       : m_context(context), m_uid(uid), m_streamId(streamId) {}

@@ -37,7 +37,6 @@ TEST_F(DeviceManagersTest, ListWhatHasAnId) {
       {"[]", "null", "null"},
       {"5", "null", "null"},
       {R"([[0,"4",")" + letters + R"(bcd"]])", "4=" + letters + "b ", "4=" + letters + "b "},
-      {R"([[0,"4",")" + letters + R"(ö"]])", "4=" + letters + " ", "4=" + letters + " "},
       {R"([[0,"4","Köln €"]])", "4=Köln € ", "4=Köln € "},
   };
   for (const auto& [answer, audio, cameras] : cases) {

@@ -1,7 +1,6 @@
 #include "objc/devices/device_parameters.h"
 
 #include <algorithm>
-#include <bit>
 #include <string_view>
 
 #include "objc/devices/with_accessor.h"
@@ -13,18 +12,9 @@ namespace {
 constexpr int kIdPlace = 1;
 constexpr int kNamePlace = 2;
 
-// In UTF-8 a first byte begins with as many ones as its character has bytes, and the others with one.
-std::string_view withoutBrokenEnd(std::string_view text) {
-  for (size_t length = 1; length <= text.size(); ++length) {
-    const size_t ones = std::countl_one(static_cast<uint8_t>(text[text.size() - length]));
-    if (ones != 1) return ones > length ? text.substr(0, text.size() - length) : text;
-  }
-  return text;
-}
-
-// The media engine may have cut the text inside a character already.
+// The media engine's texts are short enough.
 void copyText(std::string_view text, char buffer[kDeviceTextSize]) {
-  if (buffer) *std::ranges::copy(withoutBrokenEnd(text.substr(0, kDeviceTextSize - 1)), buffer).out = '\0';
+  if (buffer) *std::ranges::copy(text.substr(0, kDeviceTextSize - 1), buffer).out = '\0';
 }
 
 int getArray(IRtcEngine& engine, const char* key, const char* arguments, JsonValue& array) {

@@ -40,16 +40,22 @@ std::string PolicyServerAddress::authority(bool isIpv6Only) const {
 
 PolicyService::PolicyService(CallContext& context, PolicyServerAddress server)
     : m_context(context), m_engine(context.engineContext()), m_server(std::move(server)) {
-  if (!m_server.host.empty()) {
-    m_dnsLookup = m_engine.resolveHost(
-        this, m_server.host, [this](int error, const auto& addresses) { onServerResolved(error, addresses); },
-        true);
-  }
+  lookUpServer();
   start();
 }
 
+void PolicyService::lookUpServer() {
+  if (m_server.host.empty()) return;
+  m_dnsLookup.reset();
+  m_dnsLookup = m_engine.resolveHost(
+      this, m_server.host, [this](int error, const auto& addresses) { onServerResolved(error, addresses); },
+      true);
+}
+
 void PolicyService::onServerResolved(int error, const std::vector<std::string>& addresses) {
-  if (!error && !addresses.empty()) m_server.address = addresses.front();
+  if (error || addresses.empty()) return;
+  m_server.address = addresses.front();
+  if (m_awaitsAddress) startFetch();
 }
 
 // An old policy is better than none.
@@ -70,6 +76,7 @@ void PolicyService::onTimer() {
   const int network = m_context.getNetworkType();
   if (network != kNetworkLan && network != kNetworkWifi) return;
   hasExpired() ? startFetch() : apply();
+  if (m_awaitsAddress) lookUpServer();
 }
 
 // --- Fetching
@@ -79,6 +86,8 @@ void PolicyService::startFetch() {
   if (m_server.host.empty() && m_server.address.empty()) return;
   log(kLogInfo, "[ps] starting");
   startTimer(kRetrySeconds * 1000);
+  m_awaitsAddress = m_server.address.empty();
+  if (m_awaitsAddress) return;
   send(kDeviceIndex, "/profile/policy/deviceType/index.apf");
   send(kGlobal, "/profile/policy/global/default.apf");
   send(kVendor, "/profile/policy/vendor/" + policyVendorKey(m_engine.appId()) + ".apf");

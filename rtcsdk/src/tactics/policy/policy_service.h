@@ -40,6 +40,7 @@ class PolicyService : public IPolicyService {
   // A policy's number is its priority too.
   enum Request { kDeviceIndex, kGlobal, kDeviceType, kVendor, kVersion, kRequestCount };
 
+  void lookUpServer();
   void onServerResolved(int error, const std::vector<std::string>& addresses);
   void start();
   void startTimer(uint32_t periodMs);
@@ -59,6 +60,7 @@ class PolicyService : public IPolicyService {
   std::string m_appliedPolicyVersion;
   bool m_hasLocalConfiguration = false;
   std::unique_ptr<DnsLookup> m_dnsLookup;
+  bool m_awaitsAddress = false;                                       // and then fetches at once
   std::array<std::unique_ptr<HttpClient>, kRequestCount> m_requests;  // null unless running
   std::unique_ptr<Timer> m_timer;
   std::map<int, std::string> m_receivedPolicies;  // by priority, until all four are there

@@ -12,6 +12,7 @@
 #include "context/join_channel_command.h"
 #include "context/test_context.h"
 #include "network/network_monitor.h"
+#include "network/test_dns_server.h"
 #include "network/test_loop.h"
 #include "tactics/policy/policy_file.h"
 #include "testing/local_servers/policy_server.h"
@@ -198,6 +199,19 @@ TEST_F(PolicyServiceTest, TheHostsOwnAddressComesBeforeTheBuiltInOne) {
   engine().networkMonitor().update({.type = kNetworkWifi, .bssid = "home"});
   engine().cacheManager().document().dnsList2["home"]["policy.test"].ipList = {"127.0.0.1", "127.0.0.2"};
   const PolicyService service(call(), {.host = "policy.test", .address = "127.0.0.3", .port = server.port()});
+  awaitAnswers(4);
+  EXPECT_THAT(server.takeRequests(), SizeIs(4));
+}
+
+TEST_F(PolicyServiceTest, AHostIsAskedAsSoonAsItsAddressIsKnown) {
+  address = {};
+  startEngine();
+  TestDnsServer dns(engine().networkEngine());
+  engine().networkMonitor().update({.nameServers = {dns.text}, .type = kNetworkLan});
+  const PolicyService service(call(), {.host = "policy.test", .port = server.port()});
+  ASSERT_TRUE(runUntil(engine().networkEngine(), [&] { return dns.questions.size() == 1; }));
+  dns.hosts = {{"policy.test", {"127.0.0.1"}}};
+  wait(300);
   awaitAnswers(4);
   EXPECT_THAT(server.takeRequests(), SizeIs(4));
 }

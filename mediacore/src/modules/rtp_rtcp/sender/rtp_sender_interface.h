@@ -68,6 +68,9 @@ class RTPSenderInterface {
   virtual uint16_t PacketOverHead() const = 0;
   virtual uint16_t ActualSendBitrateKbit() const = 0;
 
+  // Three ways out: RTP packets take the first, which goes on through the second; those of the packet FEC
+  // begin there, unless the pacer has them; and the back channel's messages take the third.
+
   // Stamps, stores and counts the packet, and sends it now or when the pacer says. Returns 0 or -1.
   virtual int32_t SendToNetwork(std::span<uint8_t> packet, size_t header_length,
                                 const SendOptions& options) = 0;
