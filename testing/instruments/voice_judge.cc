@@ -94,6 +94,8 @@ OwnEcho measureOwnEcho(const Sound& said, const Sound& heard, size_t turnStart, 
                        double roundTripMs) {
   constexpr double kFirst = 2;
   constexpr double kChange = 0.5;
+  // No noise is, but an echo that doesn't die away: then it's never quiet.
+  constexpr double kAsLoudAsSpeech = -10;
   const auto level = [](const Sound& sound, double fromSecond, double toSecond) {
     const auto at = [&](double second) {
       return static_cast<size_t>(std::clamp<double>(second * sound.sampleRate, 0, sound.samples.size()));
@@ -110,5 +112,5 @@ OwnEcho measureOwnEcho(const Sound& said, const Sound& heard, size_t turnStart, 
   const double laterDb = later - level(said, kFirst, end - start);
   return {.atFirstDb = level(heard, start + kChange, std::min(restStart, end)) - level(said, 0, kFirst),
           .laterDb = laterDb,
-          .isAudible = laterDb > -30 && later > quiet + 6};
+          .isAudible = laterDb > kAsLoudAsSpeech || (laterDb > -30 && later > quiet + 6)};
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string_view>
+#include <utility>
 
 #include "common/clock.h"
 #include "common/log.h"
@@ -27,6 +28,8 @@ constexpr int kKeyFrameUnit = 5;
 // Audio data: codec in the upper half of the first byte, packet type, then the frame.
 constexpr size_t kAudioHeaderSize = 2;
 constexpr int kAac = 10;
+constexpr int kAudioConfig = 0;
+constexpr uint32_t kPacketSamples = 960;  // that each packet stands for
 
 uint32_t bigEndian(std::span<const uint8_t> bytes) {
   uint32_t value = 0;
@@ -49,7 +52,10 @@ void HttpFlvDecoder::reset() {
   m_stream = nullptr;
   m_next = kFileHeader;
   m_videoFrames = 0;
+  m_audioFormat = {};
+  m_hasRefusedAudio = false;
   m_audioPackets = 0;
+  m_audioAhead = 0;
   m_units.clear();
 }
 
@@ -201,29 +207,84 @@ void HttpFlvDecoder::sendFrame(bool isKeyFrame) {
 // --- Audio
 
 void HttpFlvDecoder::takeAudio(std::span<const uint8_t> data) {
-  if (data.size() < kAudioHeaderSize || data[0] >> 4 != kAac) {
-    log(kLogError, "[HTTP-FLV] audio data is not aac");
-    return;
+  if (data.size() < kAudioHeaderSize || data[0] >> 4 != kAac) return refuseAudio("audio data is not aac");
+  const std::span<const uint8_t> packet = data.subspan(kAudioHeaderSize);
+  if (data[1] == kAudioConfig) {
+    takeAudioFormat(packet);
+  } else if (m_audioFormat.payload != 0) {
+    takeAudioFrame(packet);
   }
-  sendAudio(data.subspan(kAudioHeaderSize));
-  // A packet stands for 960 samples, but a frame has 1024: every 16th packet goes without one, as speakers
-  // send them.
-  constexpr uint32_t kPeriod = 16;
-  if (m_audioPackets % kPeriod == kPeriod - 1) sendAudio({});
+}
+
+// Is said once for a stream.
+void HttpFlvDecoder::refuseAudio(const char* reason) {
+  if (!std::exchange(m_hasRefusedAudio, true)) log(kLogError, "[HTTP-FLV] %s", reason);
+}
+
+void HttpFlvDecoder::takeAudioFormat(std::span<const uint8_t> config) {
+  constexpr int kSampleRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
+                                  22050, 16000, 12000, 11025, 8000,  7350};
+  constexpr uint32_t kLowComplexity = 2;
+  constexpr uint32_t kSpectralReplication = 5;  // both are low complexity with something on top
+  constexpr uint32_t kParametricStereo = 29;
+  constexpr int kMaxSampleRate = 48000;  // else frames would be shorter than packets
+  constexpr uint8_t kMono = 75;
+  constexpr uint8_t kStereo = 74;
+
+  const uint32_t bits = config.size() < 2 ? 0 : bigEndian(config.first(2));
+  const uint32_t type = bits >> 11;
+  const uint32_t rateIndex = bits >> 7 & 15;
+  const uint32_t channels = bits >> 3 & 15;
+  const bool isKnown = type == kLowComplexity || type == kSpectralReplication || type == kParametricStereo;
+  if (!isKnown || rateIndex >= std::size(kSampleRates) || kSampleRates[rateIndex] > kMaxSampleRate ||
+      channels < 1 || channels > 2) {
+    m_audioFormat.payload = 0;
+    return refuseAudio("this kind of aac can't be played");
+  }
+  m_audioFormat = {.payload = channels == 1 ? kMono : kStereo,
+                   .channels = static_cast<uint8_t>(channels),
+                   .rateIndex = static_cast<uint8_t>(rateIndex),
+                   .sampleRate = kSampleRates[rateIndex]};
+  m_audioAhead = 0;
+}
+
+void HttpFlvDecoder::takeAudioFrame(std::span<const uint8_t> frame) {
+  constexpr size_t kMaxSize = 8184;  // that the header can tell
+  if (frame.size() > kMaxSize) return;
+  constexpr int64_t kFrameSamples = 1024;
+  constexpr int64_t kPacketRate = 48000;
+  const int64_t packetDuration = kPacketSamples * m_audioFormat.sampleRate;
+  sendAudio(m_audioFormat.channels == 0 ? "" : adtsHeader(frame.size()), frame);
+  // Packets without a frame make up for what frames last longer than packets, as speakers send them.
+  m_audioAhead += kFrameSamples * kPacketRate - packetDuration;
+  for (; m_audioAhead >= packetDuration; m_audioAhead -= packetDuration) sendAudio("", {});
   log(kLogDebug, "[HTTP_FLV] flv: audio data");
 }
 
-void HttpFlvDecoder::sendAudio(std::span<const uint8_t> frame) {
+// Tells the player what to decode.
+std::string HttpFlvDecoder::adtsHeader(size_t frameSize) const {
+  constexpr uint64_t kStart = 0xfff1;
+  constexpr uint64_t kLowComplexity = 1;
+  constexpr uint64_t kVariableRate = 0x7ff;
+  constexpr size_t kSize = 7;
+  const uint64_t bits = kStart << 40 | kLowComplexity << 38 | uint64_t{m_audioFormat.rateIndex} << 34 |
+                        uint64_t{m_audioFormat.channels} << 30 | (kSize + frameSize) << 13 |
+                        kVariableRate << 2;
+  std::string header;
+  putBigEndian(header, bits);
+  return header.substr(sizeof bits - kSize);
+}
+
+void HttpFlvDecoder::sendAudio(std::string_view header, std::span<const uint8_t> frame) {
   constexpr std::string_view kVoicePacketHeader = "\x30\x30\x10";  // of a packet with one frame
-  constexpr uint8_t kAacPayload = 77;
-  constexpr uint32_t kTimestampStep = 960;
   AudioLinkPacket packet;
   packet.uid = kStreamUid;
   // Repeated numbers would mean silence, in which the jitter buffer doesn't keep its delay.
   packet.seq = static_cast<uint16_t>(m_audioPackets);
-  packet.timestamp = m_audioPackets * kTimestampStep;
-  packet.payloadType = kAacPayload;
+  packet.timestamp = m_audioPackets * kPacketSamples;
+  packet.payloadType = m_audioFormat.payload;
   packet.payload = kVoicePacketHeader;
+  packet.payload.append(header);
   packet.payload.append(frame.begin(), frame.end());
   packet.length = static_cast<uint32_t>(packet.payload.size());
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace vocta::rtc {
@@ -40,19 +41,33 @@ class HttpFlvDecoder {
   void takeTag(std::span<const uint8_t> tag);
   void takeVideo(std::span<const uint8_t> data);
   void takeAudio(std::span<const uint8_t> data);
+  void takeAudioFormat(std::span<const uint8_t> config);
+  void takeAudioFrame(std::span<const uint8_t> frame);
+  void refuseAudio(const char* reason);
 
   void collectParameterSets(std::span<const uint8_t> data);
   void collectUnits(std::span<const uint8_t> data);
   void collectUnit(std::span<const uint8_t> unit);
   void sendFrame(bool isKeyFrame);
-  void sendAudio(std::span<const uint8_t> frame);
+  std::string adtsHeader(size_t frameSize) const;
+  void sendAudio(std::string_view header, std::span<const uint8_t> frame);
   void delayPlayout();
 
   CallContext& m_context;
   std::vector<uint8_t>* m_stream = nullptr;
   ItemKind m_next = kFileHeader;
   uint16_t m_videoFrames = 0;
+  // What the stream said of its sound. Until then it's taken for what other users send in this payload.
+  struct AudioFormat {
+    uint8_t payload = 77;    // 0 for one that can't be played
+    uint8_t channels = 0;    // 0 while nothing was said
+    uint8_t rateIndex = 0;   // the standard's
+    int sampleRate = 48000;  // tells how many packets a frame lasts
+  };
+  AudioFormat m_audioFormat;
+  bool m_hasRefusedAudio = false;
   uint32_t m_audioPackets = 0;
+  int64_t m_audioAhead = 0;  // how much longer the frames last than their packets
   // The next frame as an Annex B byte stream; between frames, the parameter sets that go before it.
   std::string m_units;
 };

@@ -145,6 +145,41 @@ TEST_F(HttpFlvDecoderTest, PacketsOfSoundLastAsLongAsTheirFrames) {
   }
 }
 
+// The player decodes what the header of each frame names, into packets of 20 ms.
+TEST_F(HttpFlvDecoderTest, TellsThePlayerTheFormatOfTheSound) {
+  const struct {
+    std::string config;
+    int payloadType;
+    size_t packets;  // for 100 frames of 1024 samples
+    std::string header;
+  } kCases[] = {
+      {"\x11\x88"s, 75, 106, "\xff\xf1\x4c\x40\x01\x7f\xfc"s},        // 48 kHz mono
+      {"\x12\x10"s, 74, 116, "\xff\xf1\x50\x80\x01\x7f\xfc"s},        // 44.1 kHz stereo
+      {"\x2b\x8a\x08\0"s, 75, 232, "\xff\xf1\x5c\x40\x01\x7f\xfc"s},  // 22.05 kHz mono, high efficiency
+  };
+  decode(kFileHeader);
+  for (const auto& c : kCases) {
+    received.audio.clear();
+    decode(audio("\xaf\0"s + c.config));
+    EXPECT_THAT(received.audio, IsEmpty());
+    for (int i = 0; i < 100; ++i)
+      decode(
+          audio("\xaf\x01"
+                "song"));
+    EXPECT_THAT(received.audio, SizeIs(c.packets));
+    EXPECT_EQ(received.audio[0].payloadType, c.payloadType);
+    EXPECT_EQ(received.audio[0].payload, "\x30\x30\x10" + c.header + "song");
+  }
+  // 96 kHz, 5.1 channels, another codec
+  for (const std::string& config : {"\x10\x10"s, "\x11\xb0"s, "\xf8\xe8\x50\0"s, ""s}) {
+    received.audio.clear();
+    decode(audio("\xaf\0"s + config) + audio("\xaf\x01song"));
+    EXPECT_THAT(received.audio, IsEmpty());
+  }
+  decode(audio("\xaf\0\x11\x88"s) + tag(8, "\xaf") + audio("\xaf\x01song"));
+  EXPECT_THAT(received.audio, SizeIs(1));
+}
+
 TEST_F(HttpFlvDecoderTest, StreamsMayBeCutAnywhere) {
   for (const char byte :
        kFileHeader + parameterSets("s", "p") + video(1, unit("\x65key")) + audio("\xaf\x01one")) {
@@ -255,7 +290,7 @@ TEST_F(HttpFlvClientTest, PlaysWhatAnotherProgramPublishes) {
   for (size_t at = 0; at < sample.stream.size(); at += kPiece) publish(sample.stream.substr(at, kPiece));
   endStream();
   ASSERT_TRUE(
-      runUntil(context->networkEngine(), [&] { return received.audio.size() > sample.aacFrames.size(); }));
+      runUntil(context->networkEngine(), [&] { return received.audio.size() >= sample.aacFrames.size(); }));
 
   std::vector<std::string> frames = received.frames();
   for (std::string& frame : frames) frame.erase(0, 1);
@@ -269,9 +304,9 @@ TEST_F(HttpFlvClientTest, PlaysWhatAnotherProgramPublishes) {
                   pictures[i]));
   }
   ASSERT_THAT(sample.aacFrames, Not(IsEmpty()));
-  // The first packet holds the decoder's configuration.
+  constexpr size_t kHeaders = 10;
   for (size_t i = 0; i < sample.aacFrames.size(); ++i) {
-    EXPECT_EQ(received.audio[i + 1].payload.substr(3), sample.aacFrames[i]);
+    EXPECT_EQ(received.audio[i].payload.substr(kHeaders), sample.aacFrames[i]);
   }
 }
 

@@ -121,3 +121,7 @@ int VoctaRtcFDKAAC_Decode(AacDecInst* instance, const uint8_t* payload, int32_t 
   if (!IS_OUTPUT_VALID(result)) return 0;
   return aacDecoder_GetStreamInfo(instance->decoder)->frameSize;
 }
+
+int VoctaRtcFDKAAC_SampleRate(const AacDecInst* instance) {
+  return aacDecoder_GetStreamInfo(instance->decoder)->sampleRate;
+}

@@ -32,3 +32,5 @@ int VoctaRtcFDKAAC_FreeDecoder(AacDecInst* instance);
 // Returns the samples of each channel; `capacity` is the room for all. What can't be decoded is concealed.
 int VoctaRtcFDKAAC_Decode(AacDecInst* instance, const uint8_t* payload, int32_t length, int32_t capacity,
                           int16_t* samples, int16_t* speech_type);
+// Of what was decoded last.
+int VoctaRtcFDKAAC_SampleRate(const AacDecInst* instance);

@@ -270,7 +270,7 @@ TEST(IsacBoth, AStoredStreamMeansWhatItDid) {
     ASSERT_EQ(length + ReadSpectrum(upper, Band::kUpper16, 0, spectrum) + kLayerOverhead, packet.size());
     add(shape, first_gains, second_gains, spectrum.re, spectrum.im);
   }
-  EXPECT_EQ(Checksum(values), 4045087282u);
+  EXPECT_EQ(Checksum(values), 2788777494u);
   EXPECT_GT(MatchEnvelopes(speech, Float(50000, 30, 32000).DecodeAll(stream), 32000).likeness, 0.95);
 
   Payloads with_losses = stream;

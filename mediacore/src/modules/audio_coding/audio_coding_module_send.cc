@@ -175,7 +175,9 @@ void AudioCodingModuleImpl::MarkDtxFrame(int32_t package_status, SendFrame* fram
     if (package_status == kEmptyPackage && refresh) ++dtx_frame_count_;
   } else if (std::ranges::find(cn_payload_types_, frame->payload_type) != cn_payload_types_.end()) {
     const int32_t frame_ms = send_codec_.packet_size * 1000 / send_codec_.frequency;
-    refresh = dtx_frame_count_++ < kStartFrames || dtx_frame_count_ % (kNoiseRefreshMs / frame_ms) == 0;
+    const bool is_start = dtx_frame_count_ < kStartFrames;
+    ++dtx_frame_count_;
+    refresh = is_start || dtx_frame_count_ % (kNoiseRefreshMs / frame_ms) == 0;
   } else {
     dtx_frame_count_ = 0;
     if (frame->type != kFrameEmpty) return;

@@ -1,17 +1,20 @@
 #include "modules/audio_device/audio_device_external.h"
 
+#include <algorithm>
 #include <cstring>
 #include <mutex>
 #include <utility>
 
 #include "modules/audio_coding/codecs/audio_profile.h"
 #include "system_wrappers/logging/trace.h"
+#include "system_wrappers/tick_time.h"
 
 namespace VoctaRTC {
 namespace {
 
 constexpr uint32_t kTickMs = 10;
 constexpr uint32_t kTicksPerSecond = 1000 / kTickMs;
+constexpr int64_t kMaxLateTicks = 10;
 constexpr uint32_t kMaxTickWaitMs = 1000;
 constexpr uint32_t kMaxStartMs = 10000;
 constexpr int kDefaultSampleRateHz = 48000;
@@ -58,6 +61,8 @@ int32_t AudioDeviceExternal::Init() {
 }
 
 bool AudioDeviceExternal::StartThread() {
+  start_ms_ = TickTime::Milliseconds();
+  ticks_ = 0;
   auto thread = ThreadWrapper::CreateThread([this] { return RunWorker(); }, kRealtimePriority,
                                             "external_audio_module_thread");
   if (!thread) {
@@ -183,9 +188,20 @@ bool AudioDeviceExternal::RunWorker() {
   }
   StartIfRequested(playout_);
   StartIfRequested(recording_);
+  const int64_t due = TicksDue();
+  for (ticks_ = std::max(ticks_, due - kMaxLateTicks); ticks_ < due; ++ticks_) Tick();
+  return true;
+}
+
+// By the clock, since the timer's signals of one late pass are one.
+int64_t AudioDeviceExternal::TicksDue() const {
+  constexpr int64_t kRoundingMs = 1;
+  return (TickTime::Milliseconds() - start_ms_ + kRoundingMs) / kTickMs;
+}
+
+void AudioDeviceExternal::Tick() {
   if (playout_.running) Play();
   if (recording_.running) Record();
-  return true;
 }
 
 void AudioDeviceExternal::StartIfRequested(Stream& stream) {

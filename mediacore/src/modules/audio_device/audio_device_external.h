@@ -15,7 +15,8 @@ namespace VoctaRTC {
 
 // A device without hardware, for an application that brings and takes the audio itself: every 10 ms it
 // requests a block to play, which it drops, and delivers a silent one, which the voice engine replaces. Mono,
-// at the profile's "audioSampleRate" or 48 kHz.
+// at the profile's "audioSampleRate" or 48 kHz. What a busy machine delays is made up for at once, up to 100
+// ms.
 class AudioDeviceExternal final : public AudioDeviceGeneric {
  public:
   explicit AudioDeviceExternal(int32_t id);
@@ -137,6 +138,8 @@ class AudioDeviceExternal final : public AudioDeviceGeneric {
   bool StartThread();
   bool RunWorker();
   static void StartIfRequested(Stream& stream);
+  int64_t TicksDue() const;
+  void Tick();
   void Play();
   void Record();
 
@@ -145,6 +148,8 @@ class AudioDeviceExternal final : public AudioDeviceGeneric {
   AudioDeviceBuffer* buffer_ = nullptr;
   std::unique_ptr<ThreadWrapper> thread_;
   const std::unique_ptr<EventWrapper> timer_ = EventWrapper::Create();
+  int64_t start_ms_ = 0;
+  int64_t ticks_ = 0;  // since then
   std::atomic<bool> initialized_ = false;
   Stream playout_;
   Stream recording_;

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "modules/audio_coding/codecs/audio_profile.h"
 #include "modules/audio_device/mock_audio_transport.h"
 #include "system_wrappers/tick_time.h"
@@ -62,6 +64,33 @@ TEST(AudioDeviceExternalTest, RunsBothDirectionsEvery10Ms) {
   EXPECT_FALSE(device.Playing());
   ASSERT_EQ(device.Init(), 0);
   EXPECT_EQ(device.InitPlayout(), 0);
+}
+
+TEST(AudioDeviceExternalTest, LateBlocksAreMadeUpForUpTo100Ms) {
+  ScopedFakeClock clock;
+  testing::NiceMock<MockAudioTransport> transport;
+  AudioDeviceBuffer buffer;
+  buffer.RegisterAudioCallback(&transport);
+  AudioDeviceExternal device(1);
+  device.AttachAudioBuffer(&buffer);
+  device.Init();
+  device.InitRecording();
+  const auto captured = EventWrapper::Create();
+  std::atomic<int> awaited = 0;
+  ON_CALL(transport, RecordedDataIsAvailable).WillByDefault([&](auto&&...) {
+    if (--awaited == 0) captured->Set();
+    return 0;
+  });
+  ASSERT_EQ(device.StartRecording(), 0);
+  struct Case {
+    int late_ms, blocks;
+  };
+  for (const auto& [late_ms, blocks] : {Case{10, 1}, {70, 7}, {5000, 10}, {10, 1}}) {
+    awaited = blocks;
+    TickTime::AdvanceFakeClock(late_ms);
+    EXPECT_EQ(captured->Wait(5000), kEventSignalled) << late_ms;
+    EXPECT_EQ(awaited, 0) << late_ms;
+  }
 }
 
 }  // namespace

@@ -25,6 +25,8 @@ Signal ProcessedOnset(AudioProcessing& apm, int channels) {
   return InPieces(signal, length, [&](int16_t* piece, size_t) {
     Signal samples;
     for (size_t i = 0; i < length; ++i) samples.insert(samples.end(), channels, piece[i]);
+    AudioFrame silence = FrameOf(Signal(length), rate);
+    apm.AnalyzeReverseStream(&silence);
     AudioFrame frame = FrameOf(samples, rate, channels);
     apm.set_stream_delay_ms(0);
     EXPECT_EQ(apm.ProcessStream(&frame), 0);
@@ -46,9 +48,12 @@ TEST(BandDelayTest, LateStagesKeepTheBandsInStep) {
   struct Case {
     ProcessingStage& (*stage)(AudioProcessing& apm);
     int channels;
+    int silent_hz = 0;
   };
   const Case kCases[] = {
       {[](AudioProcessing& apm) -> ProcessingStage& { return apm.echo_cancellation(); }, 1},
+      // It opens its high band after 4 s.
+      {[](AudioProcessing& apm) -> ProcessingStage& { return apm.echo_control_mobile(); }, 1, 12000},
       {[](AudioProcessing& apm) -> ProcessingStage& { return apm.noise_suppression(); }, 1},
       {[](AudioProcessing& apm) -> ProcessingStage& { return apm.noise_suppression2(); }, 1},
       {[](AudioProcessing& apm) -> ProcessingStage& { return apm.bss(); }, 2},
@@ -56,14 +61,15 @@ TEST(BandDelayTest, LateStagesKeepTheBandsInStep) {
   // Else 48 kHz isn't processed.
   vocta::profile::SetProfile(R"({"audioEngine": {"applicationMode": 1}})");
   for (const int rate : {32000, 48000}) {
-    for (const auto& [stage, channels] : kCases) {
+    for (const auto& [stage, channels, silent_hz] : kCases) {
       const auto apm = AudioProcessing::Create(0);
       apm->enable_voice_activity_detection(false);
       apm->set_sample_rate_hz(rate);
       stage(*apm).Enable(true);
       const Signal out = ProcessedOnset(*apm, channels);
       for (const int hz : std::span(kBandTones).first(rate == 48000 ? 3 : 2)) {
-        EXPECT_NEAR(OnsetOf(hz, out, rate), 7, 1) << rate << " " << hz << " " << channels;
+        if (hz != silent_hz)
+          EXPECT_NEAR(OnsetOf(hz, out, rate), 7, 1) << rate << " " << hz << " " << channels;
       }
     }
   }

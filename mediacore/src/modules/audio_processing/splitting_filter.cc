@@ -16,32 +16,43 @@ namespace {
 constexpr size_t kBands = ThreeBandFilterBank::kBands;
 constexpr size_t kSparsity = 4;
 constexpr size_t kPhases = kBands * kSparsity;
+constexpr size_t kTapsOfPhase = 4;
 
-// The first half of the phases. The second is its mirror image.
-constexpr std::array<float, 4> kLowpassCoeffs[kPhases / 2] = {
-    {-0.00047749f, -0.00496888f, 0.16547118f, 0.00425496f},
-    {-0.00173287f, -0.01585778f, 0.14989004f, 0.00994113f},
-    {-0.00304815f, -0.02536082f, 0.12154542f, 0.01157993f},
-    {-0.00383509f, -0.02982767f, 0.08543175f, 0.00983212f},
-    {-0.00346946f, -0.02587886f, 0.04760441f, 0.00607594f},
-    {-0.00154717f, -0.01136076f, 0.01387458f, 0.00186353f},
+// A Kaiser window's low-pass, 3 dB down at 4 kHz, where the bands meet. The first half of the phases: the
+// second is its mirror image.
+constexpr std::array<float, kTapsOfPhase> kLowpassCoeffs[kPhases / 2] = {
+    {0.00017887f, 0.00538796f, 0.18226910f, 0.00922542f},
+    {0.00019569f, -0.00307098f, 0.16071496f, 0.00882872f},
+    {-0.00004825f, -0.01453339f, 0.12263412f, 0.00583517f},
+    {-0.00064835f, -0.02522887f, 0.07657606f, 0.00217880f},
+    {-0.00148954f, -0.02994387f, 0.03212388f, -0.00067481f},
+    {-0.00217125f, -0.02352125f, -0.00273358f, -0.00208459f},
 };
 
-const auto kModulation = [] {
-  std::array<std::array<float, kBands>, kPhases> table;
+// What one band lets through of its neighbour comes back as a false tone, unless both let through the same
+// with opposite signs. So the cosines that move the low-pass are 45 degrees off its middle, to one side in
+// every other band, and to the other side when the bands are joined.
+using Modulation = std::array<std::array<float, kBands>, kPhases>;
+Modulation MakeModulation(double side) {
+  constexpr double kMiddle = (kTapsOfPhase * kPhases - 1) / 2.0;
+  Modulation table;
   for (size_t phase = 0; phase < kPhases; ++phase) {
     for (size_t band = 0; band < kBands; ++band) {
-      const double turns = static_cast<double>(phase * (2 * band + 1)) / kPhases;
-      table[phase][band] = static_cast<float>(2 * std::cos(2 * std::numbers::pi * turns));
+      const double turns =
+          (static_cast<double>(phase) - kMiddle) * static_cast<double>(2 * band + 1) / kPhases;
+      const double offset = (band % 2 == 0 ? side : -side) / 8;
+      table[phase][band] = static_cast<float>(2 * std::cos(2 * std::numbers::pi * (turns + offset)));
     }
   }
   return table;
-}();
+}
+const Modulation kAnalysisModulation = MakeModulation(1);
+const Modulation kSynthesisModulation = MakeModulation(-1);
 
 std::vector<SparseFIRFilter> MakePhases() {
   std::vector<SparseFIRFilter> filters;
   for (size_t phase = 0; phase < kPhases; ++phase) {
-    std::array<float, 4> taps = kLowpassCoeffs[std::min(phase, kPhases - 1 - phase)];
+    std::array<float, kTapsOfPhase> taps = kLowpassCoeffs[std::min(phase, kPhases - 1 - phase)];
     if (phase >= kPhases / 2) std::ranges::reverse(taps);
     filters.emplace_back(taps.data(), taps.size(), kSparsity, phase / kBands);
   }
@@ -72,7 +83,7 @@ void ThreeBandFilterBank::Analysis(const float* in, size_t length, float* const*
     for (size_t phase = i; phase < kPhases; phase += kBands) {
       analysis_bank_[phase].Filter(input_block_.data(), split_length, output_block_.data());
       for (size_t band = 0; band < kBands; ++band) {
-        const float weight = kModulation[phase][band];
+        const float weight = kAnalysisModulation[phase][band];
         for (size_t k = 0; k < split_length; ++k) bands[band][k] += weight * output_block_[k];
       }
     }
@@ -83,7 +94,7 @@ void ThreeBandFilterBank::Synthesis(const float* const* bands, size_t split_leng
   VRTC_CHECK_EQ(split_length, input_block_.size());
   std::fill_n(out, kBands * split_length, 0.0f);
   for (size_t phase = 0; phase < kPhases; ++phase) {
-    const auto [low, middle, high] = kModulation[phase];
+    const auto [low, middle, high] = kSynthesisModulation[phase];
     for (size_t k = 0; k < split_length; ++k) {
       input_block_[k] = low * bands[0][k] + middle * bands[1][k] + high * bands[2][k];
     }

@@ -12,7 +12,7 @@ namespace VoctaRTC {
 class AudioBuffer;
 
 // Cuts a signal into three equal bands at a third of its rate, and joins them: one low-pass of 48 taps, taken
-// apart into 12 phases and moved to each band by a cosine. There and back takes 46 samples.
+// apart into 12 phases and moved to each band by a cosine. There and back takes 45 samples.
 class ThreeBandFilterBank {
  public:
   static constexpr size_t kBands = 3;

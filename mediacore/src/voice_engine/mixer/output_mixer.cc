@@ -454,29 +454,32 @@ void OutputMixer::ExchangeWithObserver(Observer& observer) {
              raw_audio_.required_samples());
 }
 
-// Shows the near end what will come back as echo.
 void OutputMixer::APMAnalyzeReverseStream() {
   gain_.ProcessAudioFrame(mixed_frame_);
-  if (!AudioProfile::Current().IsLiveBroadcast() && mixed_frame_.sample_rate_hz_ == 48000) return;
-
-  const int near_end_hz = near_end_.sample_rate_hz();
-  if (near_end_hz == mixed_frame_.sample_rate_hz_) {
-    near_end_.AnalyzeReverseStream(&mixed_frame_);
-  } else {
-    AudioFrame converted;
-    converted.id_ = mixed_frame_.id_;
-    converted.timestamp_ = mixed_frame_.timestamp_;
-    converted.vad_activity_ = mixed_frame_.vad_activity_;
-    converted.num_channels_ = mixed_frame_.num_channels_;
-    converted.sample_rate_hz_ = near_end_hz;
-    converted.samples_per_channel_ = Simple_Resampler::ProcessResample(
-        mixed_frame_.data_, mixed_frame_.samples_per_channel_,
-        static_cast<int8_t>(mixed_frame_.num_channels_), mixed_frame_.sample_rate_hz_, converted.data_, 0,
-        static_cast<int8_t>(converted.num_channels_), near_end_hz, reverse_resampler_);
-    if (converted.samples_per_channel_ > 0) near_end_.AnalyzeReverseStream(&converted);
-  }
+  ShowToNearEnd();
   near_end_.ScaleReverseStream(&mixed_frame_);
   near_end_.PerformFarendVolumeCalculation(mixed_frame_);
+}
+
+// Since it will come back as echo.
+void OutputMixer::ShowToNearEnd() {
+  const int near_end_hz = near_end_.sample_rate_hz();
+  if (near_end_hz == 48000 && !AudioProfile::Current().IsLiveBroadcast()) return;  // it isn't processed
+  if (near_end_hz == mixed_frame_.sample_rate_hz_) {
+    near_end_.AnalyzeReverseStream(&mixed_frame_);
+    return;
+  }
+  AudioFrame converted;
+  converted.id_ = mixed_frame_.id_;
+  converted.timestamp_ = mixed_frame_.timestamp_;
+  converted.vad_activity_ = mixed_frame_.vad_activity_;
+  converted.num_channels_ = mixed_frame_.num_channels_;
+  converted.sample_rate_hz_ = near_end_hz;
+  converted.samples_per_channel_ = Simple_Resampler::ProcessResample(
+      mixed_frame_.data_, mixed_frame_.samples_per_channel_, static_cast<int8_t>(mixed_frame_.num_channels_),
+      mixed_frame_.sample_rate_hz_, converted.data_, 0, static_cast<int8_t>(converted.num_channels_),
+      near_end_hz, reverse_resampler_);
+  if (converted.samples_per_channel_ > 0) near_end_.AnalyzeReverseStream(&converted);
 }
 
 }  // namespace VoctaRTC

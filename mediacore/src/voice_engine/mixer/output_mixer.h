@@ -148,6 +148,7 @@ class OutputMixer {
   void ReportSpeakers();
   void ExchangeWithObserver(Observer& observer);
   void APMAnalyzeReverseStream();
+  void ShowToNearEnd();
 
   const int32_t instance_id_;
   AudioProcessing& near_end_;

@@ -231,7 +231,8 @@ TEST_F(OutputMixerTest, TheNearEndLearnsWhatWillEcho) {
   EXPECT_NEAR(Amplitude(near_end.played, ToneOf(2)), 4000, 300);
 }
 
-TEST_F(OutputMixerTest, AtFullBandTheNearEndLearnsItInLiveBroadcastsOnly) {
+// Where it isn't processed, it would only count what is played.
+TEST_F(OutputMixerTest, ANearEndAtFullBandLearnsItInLiveBroadcastsOnly) {
   struct Profile final : AudioProfile {
     int32_t GetInt(const char* key, int32_t absent) const override {
       return std::string(key) == "applicationMode" ? mode : absent;
@@ -241,11 +242,16 @@ TEST_F(OutputMixerTest, AtFullBandTheNearEndLearnsItInLiveBroadcastsOnly) {
   AudioProfile::Install(&profile);
   constexpr int kFullBand = 122;  // Opus; its silence
   const std::vector<uint8_t> payload = {0xF8, 0xFF, 0xFE};
-  for (const int mode : {0, 1}) {
-    profile.mode = mode;
+  const struct {
+    int near_end_hz, mode, learned_hz;
+  } kCases[] = {{48000, 0, 0}, {48000, 1, 48000}, {32000, 0, 32000}};
+  for (const auto& c : kCases) {
+    profile.mode = c.mode;
+    near_end.set_sample_rate_hz(c.near_end_hz);
+    near_end.played = {};
     mixer.PushPayload(1, payload, kFullBand, 0, 0, 1);
     Play();
-    EXPECT_EQ(near_end.played.sample_rate_hz_ > 0, mode == 1);
+    EXPECT_EQ(near_end.played.sample_rate_hz_, c.learned_hz);
   }
   AudioProfile::Install(nullptr);
 }

@@ -166,7 +166,7 @@ void Estimator::HighSpeed::Count(bool fast) {
   reached = count >= kHighSpeedPackets;
 }
 
-int VrtcIsacfix_EstimateBandwidth(Estimator& e, IsacFixBitStream& packet, const Arrival& arrival) {
+int VrtcIsacfix_EstimateBandwidth(Estimator& e, IsacBitStream& packet, const Arrival& arrival) {
   Header header;
   if (const int status = ReadHeader(packet, header); status < 0) return status;
   return VrtcIsacfix_UpdateUplinkBwImpl(e, arrival, header.frame_samples / kSamplesPerMs,

@@ -4,7 +4,7 @@
 // Rates are in bit/s, times in samples, delays and jitter in ms.
 #pragma once
 
-#include "codecs/isac/fixed/format_names.h"
+#include "codecs/isac/fixed/signal/records.h"
 
 namespace isacfix {
 
@@ -60,7 +60,7 @@ struct IsacFixBandwidthEstimator {
 inline void VrtcIsacfix_InitBandwidthEstimator(IsacFixBandwidthEstimator& estimator) { estimator = {}; }
 
 // These return 0 or a negated error.
-int VrtcIsacfix_EstimateBandwidth(IsacFixBandwidthEstimator& estimator, IsacFixBitStream& packet,
+int VrtcIsacfix_EstimateBandwidth(IsacFixBandwidthEstimator& estimator, IsacBitStream& packet,
                                   const Arrival& arrival);
 int VrtcIsacfix_UpdateUplinkBwImpl(IsacFixBandwidthEstimator& estimator, const Arrival& arrival, int frame_ms,
                                    int index);

@@ -9,7 +9,7 @@ namespace {
 
 using spl::Sat16;
 
-int ReadFrame(IsacFixBitStream& stream, FrameParts& frame) {
+int ReadFrame(IsacBitStream& stream, FrameParts& frame) {
   int length = VrtcIsacfix_DecodePitchGain(stream, frame.pitch);
   if (length >= 0) length = VrtcIsacfix_DecodePitchLag(stream, frame.pitch);
   if (length >= 0) length = VrtcIsacfix_DecodeLpc(stream, frame.filters);
@@ -52,7 +52,7 @@ HalfBand Synthesise(const FrameParts& frame, IsacFixDecoderState& decoder, int16
 
 }  // namespace
 
-int DecodeStream(IsacFixBitStream& stream, IsacFixDecoderState& decoder, int16_t* out, int16_t& count) {
+int DecodeStream(IsacBitStream& stream, IsacFixDecoderState& decoder, int16_t* out, int16_t& count) {
   Header header;
   int length = ReadHeader(stream, header);
   count = header.frame_samples;

@@ -17,7 +17,7 @@ struct IsacFixDecoderState {
 };
 
 // Writes `count` samples, 480 or 960. Returns the length of the stream or a negated error.
-int DecodeStream(IsacFixBitStream& stream, IsacFixDecoderState& decoder, int16_t* out, int16_t& count);
+int DecodeStream(IsacBitStream& stream, IsacFixDecoderState& decoder, int16_t* out, int16_t& count);
 
 // Writes 480 samples.
 void VrtcIsacfix_DecodePlcImpl(IsacFixDecoderState& decoder, int16_t* out);

@@ -41,8 +41,7 @@ int StartPacket(IsacFixEncoderState& encoder, IsacFixBandwidthEstimator& estimat
 }
 
 // Codes the spectrum; and, if it is too long, the gains and the spectrum once more, both weaker.
-int CodeWithinLimit(CodedFrame& frame, int limit, const IsacFixBitStream& before_gains,
-                    IsacFixBitStream& stream) {
+int CodeWithinLimit(CodedFrame& frame, int limit, const IsacBitStream& before_gains, IsacBitStream& stream) {
   const auto code_spectrum = [&] {
     const int status = VrtcIsacfix_EncodeSpec(frame.spectrum, stream, PitchGainOf(frame));
     return status == 0 && 2 * stream.word_index() > limit ? -kPayloadOverLimit : status;
@@ -61,7 +60,7 @@ int CodeWithinLimit(CodedFrame& frame, int limit, const IsacFixBitStream& before
 }
 
 int CodeFrame(IsacFixEncoderState& encoder, CodedFrame& frame) {
-  IsacFixBitStream& stream = encoder.stream;
+  IsacBitStream& stream = encoder.stream;
   HalfBandAhead low, high, remainder;
   VrtcIsacfix_SplitAndFilter1(encoder.input, low, high, encoder.filterbank);
   Pitch pitch = VrtcIsacfix_PitchAnalysis(low, remainder, encoder.pitch_analysis);
@@ -127,14 +126,14 @@ int EncodeBlock(const int16_t* block, IsacFixEncoderState& encoder, IsacFixBandw
   if (status < 0) return status;
 
   if (adaptive && encoder.frameSamples == kLongFrameLength) AdaptFrameLength(encoder);
-  const int length = VrtcIsacfix_EncTerminate(encoder.stream);
+  const int length = VrtcIsac_EncTerminate(encoder.stream);
   if (adaptive) return Pad(encoder, length);
   VrtcIsacfix_UpdateRateModel(encoder.rate_model, length, encoder.frameSamples, encoder.bottleneck);
   return length;
 }
 
 int VrtcIsacfix_EncodeStoredData(const IsacFixSavedEncoderData& saved, int16_t bandwidth_index, float scale,
-                                 IsacFixBitStream& stream) {
+                                 IsacBitStream& stream) {
   if (bandwidth_index < 0 || bandwidth_index >= kBandwidthIndices) return -kBandwidthIndexOutOfRange;
   if (!IsWholePacket(saved.frame_length, saved.start_index + 1)) return -kDisallowedFrameLength;
   int status = WriteHeader({saved.frame_length, bandwidth_index}, stream);
@@ -148,7 +147,7 @@ int VrtcIsacfix_EncodeStoredData(const IsacFixSavedEncoderData& saved, int16_t b
     status = WriteFrameSymbols(frame.symbols, stream);
     if (status == 0) status = VrtcIsacfix_EncodeSpec(frame.spectrum, stream, PitchGainOf(frame));
   }
-  return status < 0 ? status : VrtcIsacfix_EncTerminate(stream);
+  return status < 0 ? status : VrtcIsac_EncTerminate(stream);
 }
 
 }  // namespace isacfix

@@ -29,7 +29,7 @@ struct IsacFixEncoderState : FrameClock {
   // From the two maxima.
   void UpdateLimits();
 
-  IsacFixBitStream stream;
+  IsacBitStream stream;
   MaskingAnalysis masking;
   AnalysisLatticeState low_lattice = {};
   AnalysisLatticeState high_lattice = {};
@@ -55,6 +55,6 @@ int EncodeBlock(const int16_t* block, IsacFixEncoderState& encoder, IsacFixBandw
 
 // A scale between 0 and 1 makes the signal weaker against the quantiser's step; any other leaves it.
 int VrtcIsacfix_EncodeStoredData(const IsacFixSavedEncoderData& saved, int16_t bandwidth_index, float scale,
-                                 IsacFixBitStream& stream);
+                                 IsacBitStream& stream);
 
 }  // namespace isacfix

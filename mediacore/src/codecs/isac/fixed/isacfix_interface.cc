@@ -24,7 +24,7 @@ namespace {
 
 constexpr int kNoSavedData = 1;
 
-int16_t Deliver(IsacFixInstance& codec, const IsacFixBitStream& stream, int length, uint8_t* payload) {
+int16_t Deliver(IsacFixInstance& codec, const IsacBitStream& stream, int length, uint8_t* payload) {
   if (length < 0) return codec.Fail(-length);
   std::copy_n(stream.buffer.begin(), length, payload);
   return static_cast<int16_t>(length);
@@ -109,7 +109,7 @@ int16_t VrtcIsacfix_GetNewBitStream(IsacFixInstance* codec, int16_t bandwidth_in
                                     uint8_t* payload) {
   if (!codec->Has(kEncoderInitialised)) return codec->Fail(kEncoderNotInitialised);
   if (codec->saved == nullptr) return codec->Fail(kNoSavedData);
-  IsacFixBitStream stream;  // not the encoder's, which may hold half a packet
+  IsacBitStream stream;  // not the encoder's, which may hold half a packet
   return Deliver(*codec, stream, VrtcIsacfix_EncodeStoredData(*codec->saved, bandwidth_index, scale, stream),
                  payload);
 }
@@ -156,7 +156,7 @@ int16_t VrtcIsacfix_Decode(IsacFixInstance* codec, const uint8_t* payload, int16
   if (length > kMaxPayloadBytes) return codec->Fail(kLengthMismatch);
   *speech_type = 1;
   const std::span bytes(payload, length);
-  IsacFixBitStream stream(bytes);
+  IsacBitStream stream(bytes);
   int16_t count = 0;
   const int used = DecodeStream(stream, codec->decoder, samples, count);
   if (EndsWithFiller(bytes, used)) return count;
@@ -172,8 +172,8 @@ int16_t VrtcIsacfix_DecodePlc(IsacFixInstance* codec, int16_t* samples, int16_t 
 }
 
 int16_t VrtcIsacfix_ReadFrameLen(const uint8_t* payload, int16_t length, int16_t* frame_samples) {
-  IsacFixBitStream stream = Peek(payload, length);
-  return static_cast<int16_t>(std::min(VrtcIsacfix_DecodeFrameLen(stream, *frame_samples), 0));
+  IsacBitStream stream = Peek(payload, length);
+  return static_cast<int16_t>(std::min(VrtcIsac_DecodeFrameLen(stream, *frame_samples), 0));
 }
 
 int16_t VrtcIsacfix_UpdateBwEstimate1(IsacFixInstance* codec, const uint8_t* payload, int32_t length,
@@ -186,7 +186,7 @@ int16_t VrtcIsacfix_UpdateBwEstimate(IsacFixInstance* codec, const uint8_t* payl
   if (length <= 0) return codec->Fail(kEmptyPacket);
   if (length > kMaxPayloadBytes) return codec->Fail(kLengthMismatch);
   if (!codec->Has(kDecoderInitialised)) return codec->Fail(kDecoderNotInitialised);
-  IsacFixBitStream stream = Peek(payload, length);
+  IsacBitStream stream = Peek(payload, length);
   return codec->Report(VrtcIsacfix_EstimateBandwidth(codec->estimator, stream,
                                                      {sequence_number, send_time, arrival_time, length}));
 }

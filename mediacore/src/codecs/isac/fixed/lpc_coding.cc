@@ -57,9 +57,9 @@ int32_t CalcExpN(int32_t x) {
 
 ShapeQ17 ShapeKlt(const ShapeQ17& values, bool inverse) {
   ShapeQ17 within, across;
-  VoctaRtcIsacfix_MatrixProduct1(VrtcIsacfix_kT1ShapeQ15, values.data(), within.data(),
+  VoctaRtcIsacfix_MatrixProduct1(VrtcIsac_kKltT1Shape, values.data(), within.data(),
                                  Within(kShapeOrder, inverse), 1);
-  VoctaRtcIsacfix_MatrixProduct1(VrtcIsacfix_kT2ShapeQ15, within.data(), across.data(),
+  VoctaRtcIsacfix_MatrixProduct1(VrtcIsac_kKltT2Shape, within.data(), across.data(),
                                  Across(kShapeOrder, inverse), 1);
   return across;
 }
@@ -80,7 +80,7 @@ int32_t CodeLength(std::span<const int> symbols, const KltQuantiser& quantiser, 
 ShapeSymbols QuantiseShape(const ReflectionsQ15& reflections) {
   ShapeQ17 scaled;
   for (int k = 0; k < kShapeCount; ++k) {
-    const int32_t lar = Rc2LarFix(reflections[k]) - VrtcIsacfix_kMeansShapeQ17[k];
+    const int32_t lar = Rc2LarFix(reflections[k]) - VrtcIsac_kLpcMeansShape[k];
     // Times 2.1 and 0.45.
     scaled[k] =
         IsLow(k) ? Mul16x32(17203, lar * 8) : static_cast<int32_t>((int64_t{lar} * 14746 + 16384) >> 15);
@@ -91,12 +91,12 @@ ShapeSymbols QuantiseShape(const ReflectionsQ15& reflections) {
 ReflectionsQ15 Lar2polyFix(const ShapeSymbols& symbols) {
   ShapeQ17 levels;
   for (int k = 0; k < kShapeCount; ++k)
-    levels[k] = VrtcIsacfix_kLevelsShapeQ10[kShapeQuantiser.Level(k, symbols[k])] * 128;
+    levels[k] = VrtcIsac_kQKltLevelsShape[kShapeQuantiser.Level(k, symbols[k])] * 128;
   const ShapeQ17 scaled = ShapeKlt(levels, true);
   ReflectionsQ15 reflections;
   for (int k = 0; k < kShapeCount; ++k) {
     const int32_t lar = IsLow(k) ? Mul16x32(31208, scaled[k]) : Mul16x32(18204, scaled[k]) * 8;
-    reflections[k] = Lar2RcFix(lar + VrtcIsacfix_kMeansShapeQ17[k]);
+    reflections[k] = Lar2RcFix(lar + VrtcIsac_kLpcMeansShape[k]);
   }
   return reflections;
 }
@@ -104,11 +104,10 @@ ReflectionsQ15 Lar2polyFix(const ShapeSymbols& symbols) {
 GainsQ17 GainsOf(const GainSymbols& symbols) {
   GainsQ17 levels, within_q21;
   for (int k = 0; k < kGainCount; ++k)
-    levels[k] = VrtcIsacfix_kLevelsGainQ17[kGainQuantiser.Level(k, symbols[k])];
-  VoctaRtcIsacfix_MatrixProduct1(VrtcIsacfix_kT1GainQ15, levels.data(), within_q21.data(), Within(2, true),
-                                 5);
-  GainsQ17 gains = VoctaRtcIsacfix_MatrixProduct2(VrtcIsacfix_kT2GainQ15, AcrossStrides(true), within_q21);
-  for (int k = 0; k < kGainCount; ++k) gains[k] = CalcExpN((gains[k] >> 11) + VrtcIsacfix_kMeansGainQ8[k]);
+    levels[k] = VrtcIsac_kQKltLevelsGain[kGainQuantiser.Level(k, symbols[k])];
+  VoctaRtcIsacfix_MatrixProduct1(VrtcIsac_kKltT1Gain, levels.data(), within_q21.data(), Within(2, true), 5);
+  GainsQ17 gains = VoctaRtcIsacfix_MatrixProduct2(VrtcIsac_kKltT2Gain, AcrossStrides(true), within_q21);
+  for (int k = 0; k < kGainCount; ++k) gains[k] = CalcExpN((gains[k] >> 11) + VrtcIsac_kLpcMeansGain[k]);
   return gains;
 }
 
@@ -143,25 +142,24 @@ GainsQ17 VrtcIsacfix_MatrixProduct2C(const int16_t* matrix, const Strides& strid
 
 GainSymbols VrtcIsacfix_TranscodeLpcCoef(const GainsQ17& gains) {
   // The logarithms in Q8 are four times themselves in Q6.
-  const auto logarithm = [&](int k) { return CalcLogN(gains[k]) - kLogOfQ17 - VrtcIsacfix_kMeansGainQ8[k]; };
+  const auto logarithm = [&](int k) { return CalcLogN(gains[k]) - kLogOfQ17 - VrtcIsac_kLpcMeansGain[k]; };
   GainsQ17 within_q21;
   for (int k = 0; k < kGainCount; k += 2) {
     for (const Half half : {kLow, kHigh}) {
       within_q21[k + half] =
-          VrtcIsacfix_kT1GainQ15[half] * logarithm(k) + VrtcIsacfix_kT1GainQ15[2 + half] * logarithm(k + 1);
+          VrtcIsac_kKltT1Gain[half] * logarithm(k) + VrtcIsac_kKltT1Gain[2 + half] * logarithm(k + 1);
     }
   }
-  return Quantise(VoctaRtcIsacfix_MatrixProduct2(VrtcIsacfix_kT2GainQ15, AcrossStrides(false), within_q21),
+  return Quantise(VoctaRtcIsacfix_MatrixProduct2(VrtcIsac_kKltT2Gain, AcrossStrides(false), within_q21),
                   kGainQuantiser);
 }
 
-int VrtcIsacfix_EstCodeLpcGain(const GainsQ17& gains, IsacFixBitStream& stream, FrameSymbols& symbols) {
+int VrtcIsacfix_EstCodeLpcGain(const GainsQ17& gains, IsacBitStream& stream, FrameSymbols& symbols) {
   symbols.gains = VrtcIsacfix_TranscodeLpcCoef(gains);
   return WriteLpcGains(symbols.gains, stream);
 }
 
-int VrtcIsacfix_EncodeLpc(Filters& filters, IsacFixBitStream& stream, FrameSymbols& symbols,
-                          CodedLpc& coded) {
+int VrtcIsacfix_EncodeLpc(Filters& filters, IsacBitStream& stream, FrameSymbols& symbols, CodedLpc& coded) {
   symbols.shape = QuantiseShape(filters.reflections);
   if (const int status = WriteLpcShape(symbols.shape, stream); status < 0) return status;
   coded.before_gains = stream;
@@ -172,7 +170,7 @@ int VrtcIsacfix_EncodeLpc(Filters& filters, IsacFixBitStream& stream, FrameSymbo
   return status;
 }
 
-int VrtcIsacfix_DecodeLpc(IsacFixBitStream& stream, Filters& filters) {
+int VrtcIsacfix_DecodeLpc(IsacBitStream& stream, Filters& filters) {
   ShapeSymbols shape;
   GainSymbols gains;
   const int length = ReadLpc(stream, shape, gains);

@@ -31,16 +31,16 @@ inline constinit auto* VoctaRtcIsacfix_MatrixProduct1 = &VrtcIsacfix_MatrixProdu
 inline constinit auto* VoctaRtcIsacfix_MatrixProduct2 = &VrtcIsacfix_MatrixProduct2C;
 
 struct CodedLpc {
-  IsacFixBitStream before_gains;
+  IsacBitStream before_gains;
   int32_t bits_q11 = 0;  // an estimate of the field's size
 };
 
 // Replaces the filters by what the decoder will have.
-int VrtcIsacfix_EncodeLpc(Filters& filters, IsacFixBitStream& stream, FrameSymbols& symbols, CodedLpc& coded);
-int VrtcIsacfix_EstCodeLpcGain(const GainsQ17& gains, IsacFixBitStream& stream, FrameSymbols& symbols);
+int VrtcIsacfix_EncodeLpc(Filters& filters, IsacBitStream& stream, FrameSymbols& symbols, CodedLpc& coded);
+int VrtcIsacfix_EstCodeLpcGain(const GainsQ17& gains, IsacBitStream& stream, FrameSymbols& symbols);
 // Only quantises.
 GainSymbols VrtcIsacfix_TranscodeLpcCoef(const GainsQ17& gains);
 
-int VrtcIsacfix_DecodeLpc(IsacFixBitStream& stream, Filters& filters);
+int VrtcIsacfix_DecodeLpc(IsacBitStream& stream, Filters& filters);
 
 }  // namespace isacfix

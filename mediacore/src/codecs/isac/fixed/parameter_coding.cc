@@ -34,7 +34,7 @@ int32_t ModelGain(int32_t energy, int shift) {
 
 }  // namespace
 
-int VrtcIsacfix_EncodePitchGain(Pitch& pitch, IsacFixBitStream& stream, FrameSymbols& symbols) {
+int VrtcIsacfix_EncodePitchGain(Pitch& pitch, IsacBitStream& stream, FrameSymbols& symbols) {
   std::array<int16_t, kPitchSubframes> angles_q15;  // the arcsine is nearly straight here
   std::ranges::transform(pitch.gains, angles_q15.begin(),
                          [](int gain) { return static_cast<int16_t>((gain * 33) >> 2); });
@@ -44,14 +44,14 @@ int VrtcIsacfix_EncodePitchGain(Pitch& pitch, IsacFixBitStream& stream, FrameSym
   return WritePitchGain(symbols.pitch_gain, stream);
 }
 
-int VrtcIsacfix_DecodePitchGain(IsacFixBitStream& stream, Pitch& pitch) {
+int VrtcIsacfix_DecodePitchGain(IsacBitStream& stream, Pitch& pitch) {
   int symbol = 0;
   const int length = ReadPitchGain(stream, symbol);
   if (length >= 0) pitch.gains = PitchGainsOf(symbol);
   return length;
 }
 
-int VrtcIsacfix_EncodePitchLag(Pitch& pitch, IsacFixBitStream& stream, FrameSymbols& symbols) {
+int VrtcIsacfix_EncodePitchLag(Pitch& pitch, IsacBitStream& stream, FrameSymbols& symbols) {
   const LagTables& tables = LagTablesFor(pitch.gains);
   for (int c = 0; c < kPitchSubframes; ++c) {
     const int32_t steps_q17 = spl::ShiftRight(Coefficient(c, pitch.lags, 2), -tables.shift);
@@ -61,7 +61,7 @@ int VrtcIsacfix_EncodePitchLag(Pitch& pitch, IsacFixBitStream& stream, FrameSymb
   return WritePitchLags(symbols.lags, tables, stream);
 }
 
-int VrtcIsacfix_DecodePitchLag(IsacFixBitStream& stream, Pitch& pitch) {
+int VrtcIsacfix_DecodePitchLag(IsacBitStream& stream, Pitch& pitch) {
   const LagTables& tables = LagTablesFor(pitch.gains);
   LagSymbols symbols;
   const int length = ReadPitchLags(stream, tables, symbols);
@@ -69,11 +69,11 @@ int VrtcIsacfix_DecodePitchLag(IsacFixBitStream& stream, Pitch& pitch) {
   return length;
 }
 
-int VrtcIsacfix_EncodeSpec(const Spectrum& spectrum, IsacFixBitStream& stream, int pitch_gain_q12) {
+int VrtcIsacfix_EncodeSpec(const Spectrum& spectrum, IsacBitStream& stream, int pitch_gain_q12) {
   return WriteSpectrum(spectrum, Band::kLower, pitch_gain_q12, ModelGain, stream);
 }
 
-int VrtcIsacfix_DecodeSpec(IsacFixBitStream& stream, Spectrum& spectrum, int pitch_gain_q12) {
+int VrtcIsacfix_DecodeSpec(IsacBitStream& stream, Spectrum& spectrum, int pitch_gain_q12) {
   return ReadSpectrum(stream, Band::kLower, pitch_gain_q12, spectrum);
 }
 

@@ -7,12 +7,12 @@
 
 namespace isacfix {
 
-int VrtcIsacfix_EncodePitchGain(Pitch& pitch, IsacFixBitStream& stream, FrameSymbols& symbols);
-int VrtcIsacfix_DecodePitchGain(IsacFixBitStream& stream, Pitch& pitch);
-int VrtcIsacfix_EncodePitchLag(Pitch& pitch, IsacFixBitStream& stream, FrameSymbols& symbols);
-int VrtcIsacfix_DecodePitchLag(IsacFixBitStream& stream, Pitch& pitch);
+int VrtcIsacfix_EncodePitchGain(Pitch& pitch, IsacBitStream& stream, FrameSymbols& symbols);
+int VrtcIsacfix_DecodePitchGain(IsacBitStream& stream, Pitch& pitch);
+int VrtcIsacfix_EncodePitchLag(Pitch& pitch, IsacBitStream& stream, FrameSymbols& symbols);
+int VrtcIsacfix_DecodePitchLag(IsacBitStream& stream, Pitch& pitch);
 
-int VrtcIsacfix_EncodeSpec(const Spectrum& spectrum, IsacFixBitStream& stream, int pitch_gain_q12);
-int VrtcIsacfix_DecodeSpec(IsacFixBitStream& stream, Spectrum& spectrum, int pitch_gain_q12);
+int VrtcIsacfix_EncodeSpec(const Spectrum& spectrum, IsacBitStream& stream, int pitch_gain_q12);
+int VrtcIsacfix_DecodeSpec(IsacBitStream& stream, Spectrum& spectrum, int pitch_gain_q12);
 
 }  // namespace isacfix

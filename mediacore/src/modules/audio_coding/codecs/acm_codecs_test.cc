@@ -15,6 +15,7 @@ extern "C" {
 #include <thread>
 #include <vector>
 
+#include "codecs/aac/aac_interface.h"
 #include "codecs/aac/adts_frame.h"
 #include "modules/audio_coding/codecs/acm_codec_database.h"
 #include "modules/audio_coding/codecs/acm_generic_codec.h"
@@ -353,6 +354,35 @@ TEST(Codecs, AnyPlayerUnderstandsOurAac) {
     av_frame_free(&frame);
     av_packet_free(&packet);
     avcodec_free_context(&player);
+  }
+}
+
+// The frames' headers name the rate.
+TEST(Codecs, AacFromElsewhereKeepsItsPitch) {
+  for (const int rate : {22050, 32000, 44100}) {
+    AacEncInst* encoder = nullptr;
+    VoctaRtcFDKAAC_CreateEncoder(&encoder, 96000);
+    ASSERT_EQ(VoctaRtcFDKAAC_EncoderInit(encoder, kAacLowComplexity, rate, 2, true), 0);
+    const auto decoder = AudioDecoder::CreateAudioDecoder(kNetEqAaclc2ch);
+    decoder->Init();
+    std::vector<int16_t> heard, packet(1920);
+    for (int frame = 0; frame < 60; ++frame) {
+      std::vector<int16_t> samples;
+      for (const int16_t sample : sounds::Tone(1024, 1000, rate, 8000, 1024 * frame))
+        samples.insert(samples.end(), 2, sample);
+      std::vector<uint8_t> payload(2000);
+      payload.resize(VoctaRtcFDKAAC_Encode(encoder, samples.data(), 2048, 2000, payload.data()));
+      AudioDecoder::SpeechType type;
+      if (!payload.empty()) ASSERT_EQ(decoder->Decode(payload, packet, &type), 1920);
+      if (!payload.empty()) heard.insert(heard.end(), packet.begin(), packet.end());
+      while (decoder->ExtraCacheDataAvailable()) {
+        decoder->GetExtraCacheDataPointer(packet);
+        heard.insert(heard.end(), packet.begin(), packet.end());
+      }
+    }
+    VoctaRtcFDKAAC_FreeEncoder(encoder);
+    EXPECT_NEAR(heard.size() / 2 / 48000.0, 60 * 1024.0 / rate, 0.05);
+    EXPECT_NEAR(sounds::Amplitude(std::span(heard).last(48000), 1000, 48000, 2), 8000, 400) << rate;
   }
 }
 

@@ -5,15 +5,26 @@
 #include "codecs/aac/adts_frame.h"
 
 namespace VoctaRTC {
+namespace {
+
+// With high efficiency, which only a frame itself tells.
+constexpr int kMaxFrameSamples = 2 * VoctaRtcFDKAAC_kFrameSamples;
+// More only comes from a sender who leaves no packets out.
+constexpr int kMaxWaitingSamples = 48'000;
+
+}  // namespace
 
 AudioDecoderAac::AudioDecoderAac(NetEqDecoder kind, size_t channels, int frame_samples, int packet_samples)
     : AudioDecoder(kind, channels),
       packet_(static_cast<int>(channels) * packet_samples),
-      frame_(channels * static_cast<size_t>(frame_samples)),
-      waiting_(static_cast<unsigned>(2 * frame_.size())) {}
+      frame_length_(static_cast<int>(channels) * frame_samples),
+      frame_(channels * kMaxFrameSamples),
+      waiting_(static_cast<unsigned>(2 * frame_.size())),
+      unconverted_(static_cast<unsigned>(2 * frame_.size())) {}
 
 int AudioDecoderAac::Init() {
   waiting_.Reset();
+  unconverted_.Reset();
   return StartDecoder();
 }
 
@@ -35,10 +46,37 @@ int AudioDecoderAac::Decode(std::span<const uint8_t> payload, std::span<int16_t>
   const int count = DecodeAacFrame(payload, frame_);
   if (count < 0) return -1;
   // Silence takes the place of what couldn't be decoded.
-  std::fill(frame_.begin() + count * static_cast<int>(channels()), frame_.end(), int16_t{0});
-  waiting_.Push(frame_.data(), static_cast<int>(frame_.size()));
+  if (count == 0) std::fill_n(frame_.begin(), frame_length_, int16_t{0});
+  const int length = count == 0 ? frame_length_ : count * static_cast<int>(channels());
+  const int sample_rate = count == 0 || decoder_ == nullptr ? 0 : VoctaRtcFDKAAC_SampleRate(decoder_.get());
+  if (waiting_.held() > kMaxWaitingSamples) waiting_.Reset();
+  if (sample_rate == 0 || sample_rate == CodecSampleRateHz(codec_type())) {
+    waiting_.Push(frame_.data(), length);
+  } else {
+    Convert(std::span(frame_).first(length), sample_rate);
+  }
+  std::fill_n(decoded.begin(), packet_, int16_t{0});
   waiting_.Pop(decoded.data(), packet_);
   return packet_;
+}
+
+void AudioDecoderAac::Convert(std::span<const int16_t> samples, int sample_rate) {
+  // The resampler takes 10 ms. Where those are no whole number of samples, both rates are told as so much
+  // higher.
+  int factor = 1;
+  while (factor < 8 && sample_rate * factor % 100 != 0) factor *= 2;
+  const int from = sample_rate * factor;
+  const int to = CodecSampleRateHz(codec_type()) * factor;
+  const auto channel_count = static_cast<int>(channels());
+  if (resampler_.InitializeIfNeeded(from, to, channel_count) != 0) return;
+  unconverted_.Push(samples.data(), static_cast<int>(samples.size()));
+  std::vector<int16_t> block(from / 100 * channel_count), converted(to / 100 * channel_count);
+  while (unconverted_.dataAvailable(block.size())) {
+    unconverted_.Pop(block.data(), std::ssize(block));
+    const int length =
+        resampler_.Resample(block.data(), std::ssize(block), converted.data(), std::ssize(converted));
+    waiting_.Push(converted.data(), length);
+  }
 }
 
 bool AudioDecoderAac::ExtraCacheDataAvailable() { return waiting_.dataAvailable(packet_); }
@@ -51,7 +89,7 @@ int AudioDecoderAac::GetExtraCacheDataPointer(std::span<int16_t> samples) {
 
 // The end of the last frame once more, and softer each time: it is short, and the sound breaks there anyway.
 void AudioDecoderAac::FillExtraCache() {
-  const std::span<int16_t> end = std::span(frame_).subspan(packet_);
+  const std::span<int16_t> end = std::span(frame_).first(frame_length_).subspan(packet_);
   for (int16_t& sample : end) sample /= 2;
   waiting_.Push(end.data(), static_cast<int>(end.size()));
 }

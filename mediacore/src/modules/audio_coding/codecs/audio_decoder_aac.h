@@ -8,13 +8,15 @@
 #include "codecs/aac/aac_interface.h"
 #include "codecs/codec_handle.h"
 #include "common_audio/audio_file/audio_file_pcm_buffer.h"
+#include "common_audio/resampler/push_resampler.h"
 #include "modules/audio_coding/codecs/audio_decoder.h"
 #include "modules/audio_coding/codecs/hw_aac.h"
 
 namespace VoctaRTC {
 
 // AAC's frames are a little longer than packets. What a frame holds beyond a packet's duration gathers, and
-// fills in for the packets that the sender therefore leaves out.
+// fills in for the packets that the sender therefore leaves out. Streams from elsewhere name another sample
+// rate in their frames' headers, and are converted: then frames may be several packets long.
 class AudioDecoderAac : public AudioDecoder {
  public:
   int Decode(std::span<const uint8_t> payload, std::span<int16_t> decoded, SpeechType* type) override;
@@ -32,10 +34,16 @@ class AudioDecoderAac : public AudioDecoder {
   virtual int DecodeAacFrame(std::span<const uint8_t> payload, std::span<int16_t> frame);
 
  private:
+  void Convert(std::span<const int16_t> samples, int sample_rate);
+
   CodecHandle<AacDecInst, VoctaRtcFDKAAC_FreeDecoder> decoder_;
-  const int packet_;  // samples of all channels
+  // Samples of all channels.
+  const int packet_;
+  const int frame_length_;
   std::vector<int16_t> frame_;
   AudioFilePCMBuffer waiting_;
+  AudioFilePCMBuffer unconverted_;
+  PushResampler resampler_;
 };
 
 // High-efficiency AAC.

@@ -144,7 +144,7 @@ Packet NetEqImpl::MakePacket(const Arrival& arrival) const {
                 .payload = {arrival.payload.begin(), arrival.payload.end()},
                 .sync = arrival.sync};
   if (packet.payload.empty()) {  // the sender had nothing to say
-    if (AacOutput::PacketSamples(packet.payload_type) > 0)
+    if (AacOutput::IsAac(packet.payload_type))
       packet.payload = {0};
     else if (!decoders_.IsComfortNoise(packet.payload_type))
       packet.payload_type = SelectCngPlType(sample_rate_hz_);

@@ -125,7 +125,7 @@ int NetEqImpl::DoPreemptiveExpand(int deficit_packets) {
 
 // In a pause, noise makes the delay grow faster than a pitch period at a time.
 bool NetEqImpl::InsertComfortNoise(int deficit_packets) {
-  if (AacOutput::PacketSamples(current_payload_type_) > 0 || vad_.silence_mode() == PostDecodeVad::kSound ||
+  if (AacOutput::IsAac(current_payload_type_) || vad_.silence_mode() == PostDecodeVad::kSound ||
       deficit_packets < kMaxInsertedPackets || decoded_per_channel() <= 80 || path_->channels() != 1)
     return false;
   SyncBuffer& sync_buffer = path_->sync_buffer;

@@ -17,7 +17,7 @@ constexpr uint32_t kLatePacketThreshold = 5;
 constexpr int32_t kMaxInitialDelayMs = 10000;
 constexpr uint8_t kPayloadTypeMask = 0x7F;  // bit 7 marks the copy at a low bit rate
 
-constexpr int32_t kRedId = 11;
+const int32_t kRedId = ACMCodecDB::CodecId("red", 8000, 1, -1);
 
 bool IsComfortNoise(int32_t codec_id) { return codec_id >= 8 && codec_id <= 10; }
 

@@ -142,7 +142,7 @@ std::optional<std::span<const int16_t>> Recap::Decode(const Packet& packet) {
                         << ", sn=" << packet.sequence_number << ", pt=" << int{packet.payload_type}
                         << ", ssrc=" << packet.ssrc << ", len=" << packet.payload.size();
   // The empty packets of AAC stand for what the decoder has left of the others.
-  const bool is_left_over = AacOutput::PacketSamples(packet.payload_type) > 0 && packet.payload.size() == 1;
+  const bool is_left_over = AacOutput::IsAac(packet.payload_type) && packet.payload.size() == 1;
   AudioDecoder::SpeechType type;
   const int length = is_left_over ? decoder->GetExtraCacheDataPointer(decoded_)
                                   : decoder->Decode(packet.payload, decoded_, &type);

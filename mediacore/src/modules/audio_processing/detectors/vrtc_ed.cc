@@ -21,9 +21,11 @@ struct EdInstance : CoreStatus {
   ~EdInstance() { VrtcEd_FreeEd(core); }
 
   void Align(int delay_ms) {
-    const int samples_per_ms = 8 * RateFactor(sample_rate_hz);
+    const int rate_factor = RateFactor(sample_rate_hz);
+    const int samples_per_ms = 8 * rate_factor;
     int current = (delay_ms + 10) * samples_per_ms - VrtcEd_system_delay(core);
-    if (current < kBlockLength) current += kBlockLength * VrtcEd_MoveFarReadPtr(core, 1);
+    if (IsBlockToSpare(current, VrtcEd_system_delay(core), rate_factor))
+      current += kBlockLength * VrtcEd_MoveFarReadPtr(core, 1);
     known_delay.Update(current);
     // Nothing is being played.
     if (VrtcEd_system_delay(core) < samples_per_ms) known_delay = KnownDelay(kDelayRules);

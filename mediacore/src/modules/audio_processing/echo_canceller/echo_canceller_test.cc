@@ -58,6 +58,23 @@ TEST_F(EchoCancellerTest, LearnsAPlainEchoAndMeasuresIt) {
   EXPECT_EQ(poor_fraction, 0);
 }
 
+// Frames of 80 samples and blocks of 64 meet differently each time.
+TEST_F(EchoCancellerTest, LearnsTheEchoHoweverMuchEarlierTheMicrophoneBegan) {
+  constexpr int kNarrowbandRate = 8000;
+  const Signal far = NoiseAt(-20, 3 * kNarrowbandRate);
+  const Signal near = Delayed(far, 160, 0.25);
+  for (int frames = 0; frames < 8; ++frames) {
+    Start(kNarrowbandRate);
+    int16_t silence[80] = {};
+    for (int i = 0; i < frames; ++i) VrtcAec_Process(aec, silence, nullptr, silence, nullptr, 80, 0, 0, -1);
+    InPieces(near, 80, [&](int16_t* piece, size_t at) {
+      VrtcAec_BufferFarend(aec, &far[at], 80);
+      VrtcAec_Process(aec, piece, nullptr, piece, nullptr, 80, 0, 0, -1);
+    });
+    EXPECT_GT(VrtcAec_filter_attenuation_db(core), 15) << frames;
+  }
+}
+
 TEST_F(EchoCancellerTest, WithNothingPlayedTheMicrophoneComesThrough) {
   const Signal near = RecordedSpeech(0, 2);
   const Signal out = Cancel(Signal(near.size()), near);

@@ -1,4 +1,14 @@
 // Keeps what was played until its echo is captured. For the echo canceller and the exception detector.
+//
+// The delays, in samples of the lowest band, back from the newest played one:
+//
+//   newest played      next for a captured frame      read for it      heard in it as echo
+//         |<------ system_delay ------>|<-- known delay -->|<------ lead ------>|
+//         |                            |<----------- current delay ------------>|
+//         |<--------- the device's reported delay, 10 ms, the correction ------>|
+//
+// The known delay follows the current one in steps, and leaves a lead: the filter finds echoes only of what
+// is read and of what was played before it.
 #pragma once
 
 #include <cstdint>
@@ -58,6 +68,12 @@ class FarEndBuffer {
   Ring<Spectra> ring_{250};
   int known_delay_ = 0;
 };
+
+// Whether to skip a partition, since what is read would be older than what is heard as echo. A frame of 10 ms
+// must remain: else `Align` goes back for it, and so to and fro for the whole call.
+constexpr bool IsBlockToSpare(int current_delay, int system_delay, int rate_factor) {
+  return current_delay < kBlockLength && system_delay >= kFrameLength * rate_factor + kBlockLength;
+}
 
 // Follows the delay that the device reports, in samples, and passes a change on only when it lasts.
 class KnownDelay {

@@ -88,7 +88,8 @@ void AecInstance::EstimateDelay(int sound_card_delay_ms) {
   const int delay_ms = sound_card_delay_ms + stream.correction.total_ms();
   int current = (8 * delay_ms + kFrameLength) * stream.rate_factor - VrtcAec_system_delay(core);
   if (stream.is_resampling()) --current;
-  if (current < kBlockLength) current += kBlockLength * VrtcAec_MoveFarReadPtr(core, 1);
+  if (IsBlockToSpare(current, VrtcAec_system_delay(core), stream.rate_factor))
+    current += kBlockLength * VrtcAec_MoveFarReadPtr(core, 1);
   stream.known_delay.Update(current);
 
   if (stream.correction.total_ms() <= kMaxCorrectionMs) return;

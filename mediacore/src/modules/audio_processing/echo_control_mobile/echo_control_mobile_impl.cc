@@ -44,6 +44,11 @@ int EchoControlMobileImpl::GetEchoPath(void* echo_path, size_t size) const {
                             : Check(handle(0), VrtcAecm_GetEchoPath(handle(0), echo_path, size));
 }
 
+int EchoControlMobileImpl::Initialize() {
+  delays_.assign(num_handles_required(), {});
+  return Component::Initialize();
+}
+
 int EchoControlMobileImpl::ProcessRenderAudio(AudioBuffer& audio, bool dump) {
   if (!is_enabled()) return 0;
   return ForEachPair([&](MobileEchoInstance* aecm, int captured, int played) {
@@ -56,10 +61,15 @@ int EchoControlMobileImpl::ProcessRenderAudio(AudioBuffer& audio, bool dump) {
 int EchoControlMobileImpl::ProcessCaptureAudio(AudioBuffer& audio, bool dump) {
   if (!is_enabled()) return 0;
   if (!apm_.was_stream_delay_set()) return kApmStreamParameterMissing;
+  const bool has_three_bands = audio.samples_per_channel() == AudioBuffer::kMaxFrameLength;
+  auto delay = delays_.begin();
   int state = 0;
   const int result = ForEachPair([&](MobileEchoInstance* aecm, int captured, int played) {
     int16_t* const low = audio.low_pass_split_data(captured).data();
     int16_t* const high = audio.high_pass_split_data(captured).data();
+    BandDelay<VrtcAecm_kDelay>& top_delay = *delay++;
+    if (has_three_bands && VrtcAecm_is_started(aecm))
+      top_delay.Process(audio.extra_pass_split_data(captured));
     const int failure = VrtcAecm_Process(aecm, low, nullptr, low, audio.samples_per_split_channel(),
                                          apm_.stream_delay_ms(), high, high, dump);
     return Check(aecm, failure != 0 ? failure : VrtcAecm_get_echo_status(aecm, &state));

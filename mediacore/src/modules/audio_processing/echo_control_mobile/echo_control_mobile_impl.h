@@ -3,8 +3,10 @@
 #include <array>
 #include <atomic>
 #include <optional>
+#include <vector>
 
 #include "modules/audio_processing/audio_buffer.h"
+#include "modules/audio_processing/band_delay.h"
 #include "modules/audio_processing/echo_control_mobile/vrtc_aecm.h"
 #include "modules/audio_processing/processing_component.h"
 
@@ -26,6 +28,7 @@ class EchoControlMobileImpl
   int SetEchoPath(const void* echo_path, size_t size) override;
   int GetEchoPath(void* echo_path, size_t size) const override;
 
+  int Initialize() override;
   int ProcessRenderAudio(AudioBuffer& audio, bool dump);
   int ProcessCaptureAudio(AudioBuffer& audio, bool dump);
   // Unlike the gain control, this stage leaves what is played alone.
@@ -42,6 +45,8 @@ class EchoControlMobileImpl
   std::atomic<bool> comfort_noise_ = true;
   std::atomic<int> echo_state_ = 0;
   std::optional<std::array<uint8_t, echo_path_size_bytes()>> given_echo_path_;
+  // For each controller, of the top band at 48 kHz, which it doesn't take.
+  std::vector<BandDelay<VrtcAecm_kDelay>> delays_;
 };
 
 }  // namespace VoctaRTC

@@ -234,3 +234,5 @@ int VrtcAecm_get_db_suppressed(MobileEchoInstance* aecm) {
 }
 
 int VrtcAecm_get_error_code(MobileEchoInstance* aecm) { return aecm == nullptr ? -1 : aecm->last_error; }
+
+bool VrtcAecm_is_started(const MobileEchoInstance* aecm) { return !aecm->stream.in_startup; }

@@ -11,6 +11,9 @@
 
 struct MobileEchoInstance;
 
+// The output's delay in samples, of both bands, once the frames no longer only pass.
+inline constexpr size_t VrtcAecm_kDelay = 112;
+
 struct MobileEchoConfig {
   int16_t comfort_noise_mode = 1;  // only stored: there is always comfort noise
   int16_t echo_mode = 3;           // a RoutingMode
@@ -43,3 +46,5 @@ int VrtcAecm_get_echo_status(MobileEchoInstance* aecm, int* status);
 // These return the value itself.
 int VrtcAecm_get_db_suppressed(MobileEchoInstance* aecm);
 int VrtcAecm_get_error_code(MobileEchoInstance* aecm);
+// Whether the next frame goes through the core.
+bool VrtcAecm_is_started(const MobileEchoInstance* aecm);

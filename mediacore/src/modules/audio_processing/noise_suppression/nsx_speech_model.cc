@@ -10,9 +10,9 @@ namespace VoctaRTC::nsx {
 namespace {
 
 constexpr int kRefitBlocks = 512;
-constexpr int kMinPeakWeight = 154;
+constexpr int kMinPeakWeight = 154;     // 0.3 of the blocks
 constexpr int kPeakDistance = 4;        // bins
-constexpr int kPauseProbability = 205;  // Q8
+constexpr int kPauseProbability = 205;  // 0.8 in Q8
 
 // Half a sigmoid, Q14.
 constexpr int kIndicatorTable[] = {0,    2017, 3809, 5227, 6258, 6963, 7424, 7718, 7901,
@@ -36,12 +36,12 @@ VRTC_INLINE int32_t NaturalLog(uint32_t value) {
   const int32_t fraction = (bits >> 11) & 0xFFF;
   const int32_t log2 = (((bits >> 23) - 127 - 11) << 12) + ((fraction * fraction * -43) >> 19) +
                        ((fraction * 5412) >> 12) + 37;
-  return (log2 * 178) >> 8;
+  return (log2 * 178) >> 8;  // times ln 2
 }
 
 // Of a value in Q12 below 16; Q8.
 VRTC_INLINE int32_t Exp(int32_t value) {
-  const int32_t log2 = (value * 23637) >> 14;
+  const int32_t log2 = (value * 23637) >> 14;  // over ln 2
   const int32_t whole = std::max(log2 >> 12, -8);
   const int32_t fraction = log2 & 0xFFF;
   const int32_t mantissa = 4096 + ((fraction * fraction * 44) >> 19) + ((fraction * 84) >> 7);
@@ -52,6 +52,7 @@ VRTC_INLINE int32_t Exp(int32_t value) {
 
 SpeechModel::SpeechModel(int stages)
     : stages_(stages),
+      // A mean ratio of 1 is a sum of 2 to the power of stages + 11. The least is 0.2, the most 1.
       limits_(stages == 7 ? Limits{131072, 52429, 262144} : Limits{212644, 104858, 524288}),
       lrt_feature_(limits_.lrt_start),
       lrt_threshold_(limits_.lrt_start) {}
@@ -81,7 +82,7 @@ void SpeechModel::ComputeSpectralFlatness(const Magnitudes& magnitudes) {
     const int log_arithmetic = (Log2Q8(magnitudes.sum - magnitudes.values[0]) << 3) - (stages_ - 1) * kOneQ11;
     flatness = static_cast<int>(Pow2OfQ11(log_geometric - log_arithmetic + 10 * kOneQ11));
   }
-  flatness_ += ((flatness - flatness_) * 4915) >> 14;
+  flatness_ += ((flatness - flatness_) * 4915) >> 14;  // 0.3 of the way
 }
 
 // The part of the spectrum's variance that the pauses' spectrum doesn't explain.
@@ -105,9 +106,11 @@ void SpeechModel::ComputeSpectralDifference(const Magnitudes& magnitudes) {
     if (pause_variance == 0) return variance;
     return variance - static_cast<int64_t>(__int128{covariance} * covariance / pause_variance);
   });
-  difference_ += ((unexplained >> (2 * magnitudes.norm_shift)) - difference_) * 77 / 256;
+  difference_ += ((unexplained >> (2 * magnitudes.norm_shift)) - difference_) * 77 / 256;  // 0.3 of the way
 }
 
+// The histograms' bins are 0.1 of the mean likelihood ratio, 0.05 of the flatness, and 0.4 of the difference
+// over the mean energy. Their positions count half bins.
 void SpeechModel::FeatureParameterExtraction() {
   if (++blocks_since_refit_ == kRefitBlocks) {
     blocks_since_refit_ = 0;
@@ -130,8 +133,9 @@ void SpeechModel::RenewEnergyAverage() {
 
 void SpeechModel::Refit() {
   const auto [low_count, low_sum, sum, sum_of_squares] = histograms_.lrt.moments();
-  // Then there was nothing but noise.
+  // Then there was nothing but noise: the ratio's spread, nearly its variance, was below 0.05.
   const bool is_steady = sum_of_squares * low_count - low_sum * sum < 10240 * low_count;
+  // 1.2 times the mean of the low ratios, unless that is above 1.
   lrt_threshold_ = limits_.lrt_max;
   if (!is_steady && low_count > 0 && 6 * low_sum <= 100 * low_count) {
     lrt_threshold_ = static_cast<int>(std::clamp<int64_t>(((6 * low_sum) << (9 + stages_)) / low_count / 25,
@@ -139,11 +143,13 @@ void SpeechModel::Refit() {
   }
 
   const FeatureHistogram::Peak flatness = histograms_.flatness.MainPeak(kPeakDistance);
-  uses_flatness_ = flatness.weight >= kMinPeakWeight && flatness.position >= 24;
+  uses_flatness_ = flatness.weight >= kMinPeakWeight && flatness.position >= 24;  // a flatness of 0.6
+  // 0.09 of the usual flatness.
   if (uses_flatness_) flatness_threshold_ = std::clamp(922 * flatness.position, 4096, 38912);
 
   const FeatureHistogram::Peak difference = histograms_.difference.MainPeak(kPeakDistance);
   uses_difference_ = !is_steady && difference.weight >= kMinPeakWeight;
+  // 0.3 of the usual difference.
   if (!is_steady) difference_threshold_ = std::clamp(6 * difference.position, 16, 100);
   histograms_ = {};
 }
@@ -161,11 +167,12 @@ int64_t SpeechModel::UpdateLikelihoodRatios(const Snr& snr, int bins) {
     }
     return sum;
   });
-  lrt_feature_ = (sum * 5) >> (stages_ + 10);
+  lrt_feature_ = (sum * 5) >> (stages_ + 10);  // 10 times the mean
   return sum;
 }
 
-// On the side of the pauses, each indicator is twice as steep.
+// A distance of 1 in any feature is 16 steps of the indicators' table. On the side of the pauses, each is
+// twice as steep.
 void SpeechModel::UpdatePrior(int64_t lrt_sum) {
   const int64_t lrt = lrt_sum - lrt_threshold_;
   int indicators = Indicator(lrt >= 0, Shifted(std::abs(lrt), 7 - stages_ + (lrt < 0)));
@@ -179,11 +186,12 @@ void SpeechModel::UpdatePrior(int64_t lrt_sum) {
     indicators += Indicator(different >= 0, std::abs(different) >> (different >= 0));
   }
   const int weight = 6 / (1 + uses_flatness_ + uses_difference_);
+  // A tenth of the way to 1 less the indicators' mean, which is rounded: the weights' sum is 6.
   prior_non_speech_ += (6552 * ((98307 - weight * indicators) / 6 - prior_non_speech_)) >> 16;
 }
 
 PerBin<int32_t> SpeechModel::NonSpeechProbabilities(int bins) const {
-  constexpr int32_t kSureSpeech = 65300;
+  constexpr int32_t kSureSpeech = 65300;  // what Exp still takes
   PerBin<int32_t> probabilities = {};
   if (prior_non_speech_ <= 0) return probabilities;
   const int prior_speech = kOneQ14 - prior_non_speech_;
@@ -205,7 +213,7 @@ void SpeechModel::UpdatePauseSpectrum(const Magnitudes& magnitudes, const PerBin
   Vectorized([&, bins = magnitudes.bins()] {
     for (int k = 0; k < bins; ++k) {
       const int64_t average = Shifted(pause_spectrum_[k], shift);
-      const int64_t change = (13 * (magnitudes.values[k] - average) + 128) >> 8;
+      const int64_t change = (13 * (magnitudes.values[k] - average) + 128) >> 8;  // 0.05 of the way
       pause_spectrum_[k] = static_cast<int32_t>(average + (non_speech[k] > kPauseProbability ? change : 0));
     }
   });

@@ -49,15 +49,15 @@ class SpeechModel {
   int64_t recent_energy_sum_ = 0;
   int64_t energy_average_ = 0;
 
-  int64_t lrt_feature_;   // the mean, in tenths
-  int flatness_ = 20480;  // Q10
-  int64_t difference_ = 50;
+  int64_t lrt_feature_;      // the mean, in tenths
+  int flatness_ = 20480;     // Q10
+  int64_t difference_ = 50;  // the sum over the bins, at the scale of the mean energy
   FeatureHistograms histograms_;
   int blocks_since_refit_ = 0;
 
-  int lrt_threshold_;  // of the sum over the bins
-  int flatness_threshold_ = 20480;
-  int difference_threshold_ = 50;  // hundredths
+  int lrt_threshold_;               // of the sum over the bins, Q12
+  int flatness_threshold_ = 20480;  // 400 times Q10
+  int difference_threshold_ = 50;   // hundredths of the mean energy
   bool uses_flatness_ = false;
   bool uses_difference_ = false;
   int prior_non_speech_ = kOneQ14 / 2;

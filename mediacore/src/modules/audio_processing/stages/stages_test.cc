@@ -76,7 +76,20 @@ TEST(SplittingFilterTest, EachToneLandsInItsBandAndComesBack) {
   }
 }
 
-TEST(SplittingFilterTest, AnImpulseTakes46Samples) {
+TEST(SplittingFilterTest, TonesComeBackAloneAtTheBordersToo) {
+  for (const int hz : {50, 4000, 7000, 7900, 8000, 8100, 9000, 15000, 15900, 16100, 17000, 23000}) {
+    SplittingFilter splitter(1);
+    const Signal merged = InBuffer(sounds::Tone(4800, hz, 48000, 20000), 48000, [&](AudioBuffer& audio) {
+      splitter.SplitIntoFrequencyBands(audio);
+      splitter.MergeFrequencyBands(audio);
+    });
+    const auto [amplitude, rest, phase] = sounds::MeasureTone(std::span(merged).last(2880), hz, 48000);
+    EXPECT_NEAR(amplitude, 20000, 400) << hz;
+    EXPECT_LT(rest, 20) << hz;
+  }
+}
+
+TEST(SplittingFilterTest, AnImpulseTakes45Samples) {
   SplittingFilter splitter(1);
   Signal impulse(480);
   impulse[0] = 10000;
@@ -84,7 +97,7 @@ TEST(SplittingFilterTest, AnImpulseTakes46Samples) {
     splitter.SplitIntoFrequencyBands(audio);
     splitter.MergeFrequencyBands(audio);
   });
-  EXPECT_EQ(std::ranges::max_element(out) - out.begin(), 46);
+  EXPECT_EQ(std::ranges::max_element(out) - out.begin(), 45);
 }
 
 TEST(CompressorTest, LagsByABlockAndRaisesOnlyWhatIsQuiet) {

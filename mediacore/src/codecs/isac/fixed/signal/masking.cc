@@ -55,7 +55,7 @@ Correlations Advance(MaskingAnalysis::Band& band, const int16_t* subframe, int o
               std::shift_left(band.samples.begin(), band.samples.end(), kSubframeLength));
   std::array<int16_t, kWindowLength> windowed;  // Q6
   for (int n = 0; n < kWindowLength; ++n)
-    windowed[n] = static_cast<int16_t>((band.samples[n] * kWindowAutocorr[n] + 16384) >> 15);
+    windowed[n] = static_cast<int16_t>((band.samples[n] * kLpcCorrWindow[n] + 16384) >> 15);
   std::array<int32_t, kLowOrder + 2> r = {};
   const int shift = VoctaRtcIsacfix_AutocorrFix(std::span(r).first(order + 1), windowed);
   Correlations wide;

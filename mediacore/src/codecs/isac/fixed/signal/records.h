@@ -4,9 +4,13 @@
 #include <array>
 #include <cstdint>
 
-#include "codecs/isac/fixed/format_names.h"
+#include "codecs/isac/format/fields.h"
+#include "codecs/isac/format/logistic_model.h"
+#include "codecs/isac/format/spectrum.h"
 
 namespace isacfix {
+
+using namespace isac;
 
 using HalfBand = std::array<int16_t, kBandLength>;
 using WideHalfBand = std::array<int32_t, kBandLength>;

@@ -131,10 +131,16 @@ def train_upper_shape(khz, rows):
 
 def train_upper_gains(rows):
     rows = rows - UPPER_GAIN_MEAN
-    vectors, cdfs = [], []
-    for axis, left, size in zip(axes(rows)[::-1], UPPER_GAIN_LEFT, UPPER_GAIN_ALPHABETS):
-        vectors.append(min([axis, -axis], key=lambda v: clamping_error(product(rows, v), left, UPPER_GAIN_STEP, size)))
-        cdfs.append(cdf(count(cells(product(rows, vectors[-1]), left, UPPER_GAIN_STEP, size), size)))
+    vectors = axes(rows)[::-1]
+    cdfs = []
+    for i, (left, size) in enumerate(zip(UPPER_GAIN_LEFT, UPPER_GAIN_ALPHABETS)):
+        vectors[i] = min([vectors[i], -vectors[i]],
+                         key=lambda v: clamping_error(product(rows, v), left, UPPER_GAIN_STEP, size))
+        # The last is the level of all. Speech would clamp less with the other sign, but loud sound needs gains that
+        # are far smaller than any of speech.
+        if i == SUBFRAMES - 1:
+            vectors[i] *= np.sign(total(vectors[i]))
+        cdfs.append(cdf(count(cells(product(rows, vectors[i]), left, UPPER_GAIN_STEP, size), size)))
     return {'matrix': np.transpose(vectors), 'cdfs': cdfs}
 
 

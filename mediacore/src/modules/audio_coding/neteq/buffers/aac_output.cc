@@ -54,7 +54,7 @@ void AacOutput::Decode(AudioDecoder& decoder, const Packet& packet, std::span<in
   packets_since_empty_ = packet.payload.size() > 1 ? packets_since_empty_ + 1 : 0;
 
   std::array<int16_t, kMaxPacketSamples> samples;
-  if (decoder.ExtraCacheDataAvailable())
+  if (samples_.held() < kCapacity && decoder.ExtraCacheDataAvailable())
     samples_.Push(samples.data(), std::max(0, decoder.GetExtraCacheDataPointer(samples)));
   if (packet.payload.size() > 1) {
     samples_.Push(samples.data(), std::max(0, decoder.Decode(packet.payload, samples, type)));

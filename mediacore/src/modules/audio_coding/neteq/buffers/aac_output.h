@@ -17,6 +17,8 @@ class AacOutput {
   // Samples of all channels in a packet of the payload type; 0 when it isn't AAC.
   static int PacketSamples(uint8_t payload_type);
 
+  static bool IsAac(uint8_t payload_type) { return PacketSamples(payload_type) > 0; }
+
   AacOutput(int packet_samples);
 
   // Decodes into the buffer and writes one packet's worth from it. `decoded` must have room for it.
