@@ -6,8 +6,10 @@
 #include <cstdio>
 #include <map>
 
+#include "platform/main_loop.h"
 #include "platform/simulated_camera.h"
 #include "testing/calls/video_party.h"
+#include "testing/instruments/video/watched_view.h"
 
 namespace vocta::rtc::testing {
 namespace {
@@ -189,6 +191,22 @@ TEST_F(VideoCallTest, SmallViewsGetSmallStreamsAndLeaveTheOthersTheirLargeOnes) 
 
   m_me.show(2);
   EXPECT_TRUE(m_seen.sees(2));
+}
+
+TEST_F(VideoCallTest, ThePlatformDrawsIntoViewsThatAreSetInTheCall) {
+  std::atomic<int> mine = 0, theirs = 0;
+  const WatchedView mirror(160, 90, [&](const auto&) { ++mine; });
+  const WatchedView view(320, 180, [&](const auto&) { ++theirs; });
+  m_me.letPlatformDraw();
+  m_me.useCamera();
+  me()->disableVideo();
+  me().join(1);
+  const Guest guest(m_servers, 2, {});
+  ASSERT_TRUE(me().events.waitFor("online 2", kVideoPatience));
+  me()->setupLocalVideo({.view = mirror.handle()});
+  me()->setupRemoteVideo({.view = view.handle(), .uid = 2});
+  me()->enableVideo();
+  EXPECT_TRUE(platform::runMainLoopUntil([&] { return mine > 10 && theirs > 10; }, kVideoPatience));
 }
 
 TEST_F(VideoCallTest, PicturesReturnAfterALongSilence) {

@@ -82,7 +82,6 @@ class Guest {
   void change(Trouble trouble, bool begins);
   void join();
   void leave();
-  void joinAnew();
   void takeRole();
   void showUser(uint32_t uid);
   void showAll();
@@ -102,7 +101,6 @@ class Guest {
   const Resources m_before = resourcesOfProcess();
   std::array<CallClock::time_point, kTroubleCount> m_troubleUntil = {};
 
-  bool m_lacksSound = false;  // the call began without a headset
   int m_stream = 0;
   int64_t m_stay = 0;  // when the guest came in; 0 outside
   int m_messagesWritten = 0;
@@ -146,7 +144,6 @@ Guest::Guest(const Options& options) : m_options(options) {
 void Guest::serve() {
   for (;; platform::runMainLoop()) {
     for (const std::string& event : party().events.takeAll()) onEvent(event);
-    if (m_lacksSound && !has(kHeadsetUnplugged) && !has(kAway)) joinAnew();
     writeMessage();
     m_voice.forgetAllButLastSecond();
     const std::optional<Order> order = receiveRecord<Order>(m_options.socket, 20ms);
@@ -234,14 +231,8 @@ void Guest::join() {
 }
 
 void Guest::leave() {
-  m_lacksSound = false;
   m_stay = 0;
   party()->leaveChannel();
-}
-
-void Guest::joinAnew() {
-  leave();
-  join();
 }
 
 void Guest::takeRole() { party()->setClientRole(isAudience() ? kRoleAudience : kRoleBroadcaster, nullptr); }
@@ -329,7 +320,6 @@ void Guest::onEvent(const std::string& event) {
 }
 
 void Guest::onError(int code) {
-  if (code == kErrorStartCall) m_lacksSound = true;
   const auto explanation = kExplanations.find(code);
   const bool isExplained =
       explanation != kExplanations.end() &&

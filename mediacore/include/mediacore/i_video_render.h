@@ -1,5 +1,6 @@
-// For applications that draw video themselves: give an ExternalRenderFactory to registerVideoRenderFactory,
-// and the engine asks it for one renderer for each stream that has a view.
+// For applications that draw video themselves: first give an ExternalRenderFactory to
+// registerVideoRenderFactory, then set up views, and the engine asks it for one renderer for each stream that
+// has a view. Without a factory, a view that isn't the platform's crashes.
 #pragma once
 
 #include <cstdint>

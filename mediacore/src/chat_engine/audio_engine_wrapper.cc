@@ -70,19 +70,27 @@ int AudioEngineWrapper::terminate() {
 // --- The call
 
 int AudioEngineWrapper::startCall() {
-  if (m_isCalling) return -1;
-  // A call that failed to start has left its streams. What it lacked may be there now.
-  if (m_hasStreams) {
+  if (!m_voice || m_isCalling) return -1;
+  // A device may have come since the voice engine looked for it. A call that failed to start has also left
+  // its streams.
+  if (m_hasStreams || lacksDevice()) {
     stopCall();
     m_voice->base->Terminate();
   }
   const int result = beginCall();
+  m_isRestartDue = result != 0;
   if (m_isCalling) m_isMuted = false;
   return result;
 }
 
+bool AudioEngineWrapper::lacksDevice() {
+  bool hasSpeaker = false, hasMicrophone = false;
+  m_voice->hardware->GetPlayoutDeviceStatus(hasSpeaker);
+  m_voice->hardware->GetRecordingDeviceStatus(hasMicrophone);
+  return !hasSpeaker || !hasMicrophone;
+}
+
 int AudioEngineWrapper::beginCall() {
-  if (!m_voice) return -1;
   // A test that still runs, or failed to start, has taken the devices' sound.
   if (std::exchange(m_hasDeviceTest, false)) m_voice->base->TerminateTest();
   if (m_voice->base->Init(m_hasDualMic) != 0) return -1;
@@ -141,7 +149,7 @@ int AudioEngineWrapper::stopCall() {
 }
 
 int AudioEngineWrapper::restart() {
-  if (!m_isCalling && !m_isRestartDue) return 0;
+  if (!isInCall()) return 0;
   m_voice->base->StoreFarendAudioFileState();
   stopCall();
   m_voice->base->Terminate();

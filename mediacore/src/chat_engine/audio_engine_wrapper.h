@@ -46,6 +46,8 @@ class AudioEngineWrapper final : public IAudioEngine,
   int startCall() override;
   int stopCall() override;
   bool isCalling() override { return m_isCalling; }
+  // Also when the voice failed to start.
+  bool isInCall() const { return m_isCalling || m_isRestartDue; }
   bool isCallInterrupted() override { return m_isInterrupted; }
   // Lets a running call take over settings that only count from its start. When that fails, as without any
   // device, the next restart tries again.
@@ -282,6 +284,7 @@ class AudioEngineWrapper final : public IAudioEngine,
     VoctaRTC::InterfacePtr<VoctaRTC::VoEVideoSync> videoSync = take<VoctaRTC::VoEVideoSync>();
   };
 
+  bool lacksDevice();
   int beginCall();
   bool startStreams();
   int beginDeviceTest(bool playout);
@@ -318,7 +321,7 @@ class AudioEngineWrapper final : public IAudioEngine,
   bool m_isInitialized = false;
   std::atomic<bool> m_isCalling = false;
   bool m_hasStreams = false;     // also after a call that failed to start
-  bool m_isRestartDue = false;   // the last one failed, and ended the call
+  bool m_isRestartDue = false;   // the call is to have a voice, which failed to start
   bool m_hasDeviceTest = false;  // or had one since the last call
   std::atomic<bool> m_isInterrupted = false;
   std::atomic<bool> m_isMuted = false;

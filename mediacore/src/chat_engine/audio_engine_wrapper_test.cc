@@ -201,9 +201,10 @@ TEST_F(AudioEngineWrapperTest, ACallNeedsAMicrophone) {
   EXPECT_FALSE(voice().device().playing);
 }
 
-TEST_F(AudioEngineWrapperTest, ACallGoesOnOnceItHasItsDevicesAgain) {
+TEST_F(AudioEngineWrapperTest, ACallGoesOnOnceItHasItsDevices) {
   init(R"("codec":"OPUS")");
-  ASSERT_EQ(engine->startCall(), 0);
+  voice().device().recording_result = -1;
+  ASSERT_EQ(engine->startCall(), -1);
   for (const auto& goOn : {std::function([&] { return audio().restart(); }),
                            std::function([&] { return engine->startCall(); })}) {
     voice().device().recording_result = -1;

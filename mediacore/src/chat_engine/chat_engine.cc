@@ -53,12 +53,12 @@ int ChatEngine::initVideo() {
 // Two microphones need a voice engine that was made for them. A call goes on.
 void ChatEngine::replaceAudioEngine() {
   const std::unique_ptr<AudioEngineWrapper> old = std::move(m_audioEngine);
-  const bool wasCalling = old->isCalling();
+  const bool wasInCall = old->isInCall();
   old->terminate();
   createAudioEngine();
   m_audioEngine->takeChoicesOf(*old);
   m_audioEngine->init();
-  if (wasCalling) m_audioEngine->startCall();
+  if (wasInCall) m_audioEngine->startCall();
   if (old->isMuted()) m_audioEngine->setMuteStatus(true);
 }
 

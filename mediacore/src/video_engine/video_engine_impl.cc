@@ -129,13 +129,12 @@ void VideoEngineImpl::stopCall() {
 int VideoEngineImpl::setClientRole(Role role, bool videoEnabled) {
   const auto hold = serialised();
   chatEngineTrace(kTraceDebugInfo, "VideoEngine: setClientRole from %d to %d ...", m_role, role);
-  if (videoEnabled && role != m_role) {
-    if (role == kRoleCommunication || m_role == kRoleCommunication) {
-      terminate();
-      init();
-    } else {
-      switchLiveRole(role);
-    }
+  if (role != m_role && (role == kRoleCommunication || m_role == kRoleCommunication)) {
+    // Also while video is off: it may be switched on later, and has another transport then.
+    terminate();
+    init();
+  } else if (role != m_role && videoEnabled) {
+    switchLiveRole(role);
   }
   m_role = role;
   return 0;

@@ -97,9 +97,7 @@ std::recursive_mutex viewLock;
 
 @implementation NSOpenGLView
 
-// A view that is initialised again keeps its context. Making one can take Mesa seconds on a busy machine, in
-// which the engine sends nothing. The other party then ends its renderer and has to start a new one, and so
-// the two would stall each other in turn.
+// A view that is initialised again keeps its context: making one can take Mesa seconds on a busy machine.
 - (instancetype)initWithFrame:(NSRect)frame pixelFormat:(NSOpenGLPixelFormat*)format {
   self = [super initWithFrame:frame];
   NSOpenGLContext* const context = _openGLContext ? [_openGLContext retain] : [NSOpenGLContext new];

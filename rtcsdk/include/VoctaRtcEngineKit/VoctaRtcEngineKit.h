@@ -241,8 +241,7 @@ NS_ASSUME_NONNULL_BEGIN
 // A process has one set of views, so one kit at a time can have video.
 @interface VoctaRtcEngineKit (Video)
 
-// Before or during the call. When the voice can't start (error 1002, as without a sound device), the camera
-// starts only when this is called again.
+// Before or during the call.
 - (int)enableVideo;
 // Back to voice alone.
 - (int)disableVideo;

@@ -50,7 +50,9 @@ enum InterfaceId : int32_t {
 
 // Where a user's video is shown.
 struct VideoCanvas {
-  void* view = nullptr;  // of the platform; null shows the video nowhere
+  // An NSView; null shows the video nowhere. An application that draws itself registers its render factory
+  // first (MediaEngineRegistrar), and then gives what it likes: without the factory, that crashes.
+  void* view = nullptr;
   int32_t renderMode = 0;
   uint32_t uid = 0;         // 0 the local user
   void* context = nullptr;  // goes to the media engine with the view, as it is

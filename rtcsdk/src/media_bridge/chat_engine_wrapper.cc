@@ -11,6 +11,7 @@
 #include "context/event_notifier.h"
 #include "context/report_counters.h"
 #include "network/network_engine.h"
+#include "network/network_monitor.h"
 
 namespace vocta::rtc {
 namespace {
@@ -81,6 +82,8 @@ void ChatEngineWrapper::connectSignals() {
   signals.collectCommandStats.connect(this, &ChatEngineWrapper::collectSendStats);
   signals.collectCallbackStats.connect(this, &ChatEngineWrapper::collectReceiveStats);
   signals.playStreamState.connect(this, &ChatEngineWrapper::onPlayStream);
+  m_context.engineContext().networkMonitor().networkChanged.connect(
+      this, [this](bool, int32_t, int32_t) { tellNetworkType(); });
 }
 
 int ChatEngineWrapper::load() {
@@ -149,11 +152,7 @@ void ChatEngineWrapper::onLinkJoined() {
   if (isCalling()) return;
   m_isSingleBroadcaster = !m_context.isLiveAudience();
   updateEngineMode(false);
-  if (startCall()) {
-    log(kLogError, "[che] error calling startCall()");
-    return;
-  }
-  applyAudioSettings();
+  startCall();
 }
 
 void ChatEngineWrapper::onPlayStream(bool started) {
@@ -161,17 +160,14 @@ void ChatEngineWrapper::onPlayStream(bool started) {
     stopVideo();
     stopCall();
   } else if (!isCalling()) {
-    if (startCall()) {
-      log(kLogError, "[che] error calling startCall()");
-    } else {
-      applyAudioSettings();
-    }
+    startCall();
   }
 }
 
-// Local video that fails to start tells so itself; the call runs without it.
-int ChatEngineWrapper::startCall() {
-  if (!m_chatEngine) return -kErrorNotInitialized;
+// Voice and local video that fail to start tell so themselves; the call runs without them. The application
+// can start the voice later, with "che.audio.restart".
+void ChatEngineWrapper::startCall() {
+  if (!m_chatEngine) return;
   EventNotifier& notifier = m_context.engineContext().eventNotifier();
   const uint64_t beginMs = steadyMs();
   log(kLogInfo, "[che] start call begins");
@@ -180,19 +176,20 @@ int ChatEngineWrapper::startCall() {
   sendVideo(true);
   const int result = m_chatEngine->startCall();
   if (result) {
+    log(kLogError, "[che] error calling startCall()");
     notifier.onError(kErrorStartCall, "start call error");
   } else {
-    if (m_context.isPacketProcessingNeeded()) {
-      log(kLogDebug, "packet encryption is ON");
-      startWorker(m_audioWorker, "RtcAudioThread");
-    }
     notifier.onMediaEngineEvent(kEventMediaEngineStartCallSuccess, "start call success");
-    m_callTimer =
-        m_context.engineContext().networkEngine().createTimer([this] { onCallTimer(); }, kCallTimerMs, true);
-    if (m_videoEngine && m_context.parameters().video.enabled()) startLocalVideo();
   }
+  if (m_context.isPacketProcessingNeeded()) {
+    log(kLogDebug, "packet encryption is ON");
+    startWorker(m_audioWorker, "RtcAudioThread");
+  }
+  m_callTimer =
+      m_context.engineContext().networkEngine().createTimer([this] { onCallTimer(); }, kCallTimerMs, true);
+  applyAudioSettings();
+  if (m_videoEngine && m_context.parameters().video.enabled()) startLocalVideo();
   log(kLogInfo, "[che] start call returns %d, elapsed %d", result, static_cast<int>(steadyMs() - beginMs));
-  return result;
 }
 
 // With a preview the local camera stays on.
@@ -297,8 +294,12 @@ int ChatEngineWrapper::updateEngineMode(bool force) {
   }
   description.setMemberInt("mode", mode);
   const int result = m_chatEngine->setObjectParameter("che.engine_mode", description.toString().c_str());
-  if (!result) m_lastEngineMode = mode;
-  return result;
+  if (result) return result;
+  const auto isCommunication = [](int each) { return each == media::IChatEngine::kRoleCommunication; };
+  const bool isOtherKind = isCommunication(std::exchange(m_lastEngineMode, mode)) != isCommunication(mode);
+  // The video engine has begun anew, which stops the camera.
+  if (isOtherKind && m_videoEngine && isVideoWanted()) startLocalVideo();
+  return 0;
 }
 
 int ChatEngineWrapper::applyAudioSettings() {

@@ -84,7 +84,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   void destroyEngine();
   bool isCalling();
   void onLinkJoined();
-  int startCall();
+  void startCall();
   void onLeaveChannel();
   int stopCall();
   void onPlayStream(bool started);
@@ -114,6 +114,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   // --- Video (chat_engine_wrapper_video.cc)
   int initVideo();
   void makeVideoEngine();
+  void tellNetworkType();
   int enableVideo();
   bool isVideoWanted() const;
   int startLocalVideo();
@@ -174,6 +175,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   bool m_sendsVideo = false;
   std::atomic<uint64_t> m_localVideoStartMs = 0;
   int m_videoCodec = kNoVideoCodec;
+  std::string m_chosenCodec;  // "rtc.video.codec" as the video engine last heard of it
   bool m_isSingleBroadcaster = true;
   int m_lastEngineMode = kUnknownMode;
 };

@@ -30,7 +30,7 @@ void stamp(LinkPacket& packet) {
   packet.senderClock = static_cast<uint16_t>(packet.createTimeMs);
 }
 
-// There is no worker after a start that failed, yet what comes in is played: it must not stay encrypted.
+// There is no worker while the own video is off, yet what comes in is played: it must not stay encrypted.
 void runOn(AsyncTaskWorker* worker, AsyncTaskWorker::Task task) {
   worker ? worker->post(std::move(task)) : task();
 }

@@ -11,6 +11,7 @@
 #include "context/test_context.h"
 #include "context/video_stats_report.h"
 #include "media_bridge/mock_media_engine.h"
+#include "network/network_monitor.h"
 #include "network/test_loop.h"
 #include "protocol/peer_messages.h"
 #include "protocol/vos_messages.h"
@@ -389,26 +390,21 @@ TEST_F(ChatEngineWrapperTest, EncryptedVoiceComesInOnAThreadOfItsOwn) {
   call().leaveChannel();  // ends the thread, which may still be using `heard`
 }
 
-// Who has no microphone listens all the same.
-TEST_F(ChatEngineWrapperTest, EncryptedMediaComesInAfterAFailedStart) {
+// A user who shows none himself has no thread for it.
+TEST_F(ChatEngineWrapperTest, EncryptedVideoComesInWhileTheOwnIsOff) {
   settings().session.encryptionMasterKey.set("S3cret");
-  settings().video.enabled.set(true);
+  set(R"({"rtc.video.enabled": true})");
   NiceMock<MockPacketProcessor> decryptor;
-  const auto decrypt = [](LinkPacket& packet) {
+  EXPECT_CALL(decryptor, onVideoPacket(_)).WillOnce([](VideoLinkPacket& packet) {
     packet.payload = "clear";
     return 0;
-  };
-  EXPECT_CALL(decryptor, onAudioPacket(_)).WillOnce(decrypt);
-  EXPECT_CALL(decryptor, onVideoPacket(_)).WillOnce(decrypt);
+  });
   processor = &decryptor;
-  EXPECT_CALL(engine, startCall()).WillOnce(Return(-1));
   join();
-  AudioLinkPacket voice;
+  set(R"({"rtc.video.enabled": false})");
   VideoLinkPacket picture;
-  voice.payload = picture.payload = "cipher";
-  EXPECT_CALL(audio, receiveNetPacket(_, _, 5, _, _, _));
+  picture.payload = "cipher";
   EXPECT_CALL(video, receiveNetPacket(_, Field(&media::IVideoListener::PacketInfo::length, 5)));
-  bridge().onAudioPacket(voice);
   bridge().onVideoPacket(picture);
 }
 
@@ -538,6 +534,57 @@ TEST_F(VideoBridgeTest, ACameraThatIsRefused) {
   call().leaveChannel();
   join();
   EXPECT_THAT(context.takeEvents(), Contains("error 1003 start camera error"));
+}
+
+// As without a sound device.
+TEST_F(VideoBridgeTest, WhoHasNoVoiceIsSeenAllTheSame) {
+  EXPECT_CALL(engine, startCall()).WillOnce(Return(-1));
+  EXPECT_CALL(audio, setNetEQMinimumPlayoutDelay(100));  // for when the voice can start
+  join();
+  EXPECT_TRUE(isCapturing);
+  EXPECT_THAT(context.takeEvents(), ElementsAre("loaded", "error 1002 start call error", "camera ready"));
+  EXPECT_EQ(listener->sendVideoPacket(picture()), 0);
+}
+
+TEST_F(VideoBridgeTest, ThePreviewGoesOnWhenTheKindOfCallChanges) {
+  ON_CALL(engine, setObjectParameter(StrEq("che.engine_mode"), _)).WillByDefault([this](auto...) {
+    isCapturing = false;  // since the engine begins anew
+    return 0;
+  });
+  settings().video.codec.set("vp8");
+  set(R"({"rtc.video.preview": true})");
+  for (const int profile : {kChannelLiveBroadcasting, kChannelCommunication}) {
+    EXPECT_CALL(video, setCodec(media::IVideoEngine::kCodecVp8)).Times(1);
+    settings().session.channelProfile.set(profile);
+    call().setClientRole(kRoleBroadcaster);
+    bridge().updateEngineMode(false);
+    EXPECT_TRUE(isCapturing);
+  }
+}
+
+TEST_F(VideoBridgeTest, ACodecThatIsChosenDuringThePreviewIsUsed) {
+  set(R"({"rtc.video.preview": true})");
+  EXPECT_CALL(video, terminate()).Times(2).WillRepeatedly([this] {
+    isCapturing = false;
+    return 0;
+  });
+  EXPECT_CALL(video, init()).Times(2);  // the second time for the engine's own choice
+  EXPECT_CALL(video, setCodec(media::IVideoEngine::kCodecVp8)).Times(1);
+  for (const char* codec : {"vp8", "vp8", "", ""}) {
+    settings().video.codec.set(codec);
+    join();
+    EXPECT_TRUE(isCapturing);
+    call().leaveChannel();
+  }
+}
+
+TEST_F(VideoBridgeTest, TheEngineKnowsTheNetwork) {
+  NetworkMonitor& monitor = context->networkMonitor();
+  monitor.update({.type = kNetwork2G});
+  EXPECT_CALL(video, notifyNetworkType(0, kNetwork2G));
+  join();
+  EXPECT_CALL(video, notifyNetworkType(0, kNetworkWifi));
+  monitor.update({.type = kNetworkWifi});
 }
 
 TEST_F(VideoBridgeTest, TheVoiceEngineMayBeReplacedByVideo) {

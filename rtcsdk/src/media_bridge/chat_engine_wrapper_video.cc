@@ -33,7 +33,9 @@ int ChatEngineWrapper::initVideo() {
     return m_chatEngine ? -kErrorFailed : -kErrorNotInitialized;
   }
   m_videoEngine->setListener(this);
+  m_chosenCodec = m_context.parameters().video.codec();
   prepareCapture();  // a stored parameter may start it
+  tellNetworkType();
   m_context.engineContext().parameterRegistry().replay(kParameterPrefix);
   return 0;
 }
@@ -51,6 +53,10 @@ void ChatEngineWrapper::makeVideoEngine() {
     m_videoEngine = m_chatEngine->getVideoEngine();
   }
   if (hadWorker) startWorker(m_audioWorker, "RtcAudioThread");
+}
+
+void ChatEngineWrapper::tellNetworkType() {
+  if (m_videoEngine) m_videoEngine->notifyNetworkType(/*uid=*/0, m_context.getNetworkType());
 }
 
 int ChatEngineWrapper::enableVideo() {
@@ -76,7 +82,7 @@ int ChatEngineWrapper::startCapture() {
     log(kLogInfo, "[che] local video capture is disabled");
     return 0;
   }
-  if (m_videoEngine->isCapturing()) {
+  if (m_videoEngine->isCapturing() && m_chosenCodec == m_context.parameters().video.codec()) {
     log(kLogInfo, "[che] startLocalVideo: video capture has been enabled");
     return 0;
   }
@@ -90,10 +96,17 @@ int ChatEngineWrapper::startCapture() {
 }
 
 void ChatEngineWrapper::prepareCapture() {
+  const std::string codec = m_context.parameters().video.codec();
+  if (std::exchange(m_chosenCodec, codec) != codec) {
+    // It begins anew: with its own codec, which an empty name asks for, and without what it knows of those
+    // who received the former one.
+    m_videoEngine->terminate();
+    m_videoEngine->init();
+  }
   m_videoSequence = 0;
   m_videoCodec = kNoVideoCodec;
   m_localVideoStartMs = steadyMs();
-  setVideoCodecByName(m_context.parameters().video.codec());
+  setVideoCodecByName(codec);
   applyVideoProfile();
 }
 

@@ -40,12 +40,6 @@ std::optional<ParticipantManager::PendingViewManager::Entry> ParticipantManager:
   return oldest;
 }
 
-void ParticipantManager::PendingViewManager::keepOnlyLastLocal() {
-  std::scoped_lock hold(m_lock);
-  std::erase_if(m_entries, [](const Entry& entry) { return entry.uid != kLocalUid; });
-  while (m_entries.size() > 1) m_entries.pop_front();
-}
-
 void ParticipantManager::PendingView(void* view, uint32_t uid) {
   if (view) m_pendingViews.push({uid, takeReference(view)});
 }
@@ -98,10 +92,7 @@ bool ParticipantManager::isNewViewBound(uint32_t uid) {
 
 void ParticipantManager::SetEngine(bool exists) {
   std::scoped_lock hold(m_lock);
-  if (!exists) {
-    std::erase_if(m_participants, [](const auto& entry) { return entry.first != kLocalUid; });
-    m_pendingViews.keepOnlyLastLocal();
-  }
+  if (!exists) std::erase_if(m_participants, [](const auto& entry) { return entry.first != kLocalUid; });
   m_hasEngine = exists;
 }
 

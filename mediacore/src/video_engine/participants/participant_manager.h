@@ -58,7 +58,7 @@ class ParticipantManager {
   // Whether a renderer would have to start again to show the bound view.
   bool isNewViewBound(uint32_t uid);
 
-  // With the engine, the remote users and their pending views end.
+  // With the engine, the remote users end. Views whose binding is still to come are for the next one.
   void SetEngine(bool exists);
   // Ends the local user too. Does nothing while there is an engine, which uses the views.
   void Clear();
@@ -108,7 +108,6 @@ class ParticipantManager {
 
     void push(Entry entry);
     std::optional<Entry> pop();
-    void keepOnlyLastLocal();
 
    private:
     std::mutex m_lock;

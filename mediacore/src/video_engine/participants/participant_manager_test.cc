@@ -48,19 +48,19 @@ TEST_F(ParticipantManagerTest, BindingsOutOfOrderBindNothing) {
   EXPECT_EQ(references(m_first) + references(m_second), 0);
 }
 
-TEST_F(ParticipantManagerTest, OnlyTheLocalUserOutlivesTheEngine) {
+TEST_F(ParticipantManagerTest, TheLocalUserAndViewsForTheNextCallOutliveTheEngine) {
+  const View third(4, 4);
   m_manager.SetEngine(true);
-  bind(5, m_first);
-  m_manager.PendingView(m_first.handle(), 0);
-  m_manager.PendingView(m_second.handle(), 0);
-  m_manager.PendingView(m_first.handle(), 6);
+  bind(0, m_first);
+  bind(5, m_second);
+  m_manager.PendingView(third.handle(), 6);
   m_manager.SetEngine(false);
-  EXPECT_EQ(references(m_first), 0);
-  m_manager.BindUserView(0, m_second.handle(), 1);
-  EXPECT_EQ(references(m_second), 1);
-  EXPECT_EQ(m_manager.getRemoteParticipants(), 0);
-  m_manager.Clear();
+  EXPECT_EQ(references(m_first), 1);
   EXPECT_EQ(references(m_second), 0);
+  m_manager.BindUserView(6, third.handle(), 1);
+  EXPECT_EQ(m_manager.GetParameters(6)->boundView.get(), third.handle());
+  m_manager.Clear();
+  EXPECT_EQ(references(m_first) + references(third), 0);
 }
 
 TEST(UserParamsTest, ListsRemoteUsersFirstAndSixtyAtMost) {

@@ -91,7 +91,12 @@ void UserViews::stopInvisibleRenderers() {
 int UserViews::startLocalRender() {
   if (get(profile::kLiveVideoKesu)) return 0;
   stopInvisibleRenderers();
-  if (isLocalRendering()) stopLocalRender();
+  if (isLocalRendering()) {
+    const bool isSame =
+        !gParticipantsManager.isNewViewBound(kLocalUid) && m_isPreviewMirrored == mirrorsPreview();
+    if (isSame) return 0;
+    stopLocalRender();
+  }
   return doStartLocalRender();
 }
 
@@ -136,9 +141,8 @@ int UserViews::startPreview(const Showing& showing) {
   }
   videoTrace(kTraceDebugInfo, "%s: trace local %d windows %p", "doStartLocalRender", m_device.captureId(),
              showing.view.get());
-  const bool isFrontCamera = m_device.index() == 0;
-  ViERenderer* const preview =
-      startRenderer(kLocalUid, showing, isFrontCamera && m_mirrorsLocal, *capturer, kFailures);
+  m_isPreviewMirrored = mirrorsPreview();
+  ViERenderer* const preview = startRenderer(kLocalUid, showing, m_isPreviewMirrored, *capturer, kFailures);
   if (!preview) return -1;
   preview->SetCameraOrientation(m_device.baseRotation(), m_device.index());
   return 0;

@@ -22,7 +22,7 @@ class UserViews {
             StreamSelector& selector);
 
   // --- The preview
-  // The first begins it anew.
+  // The first begins it anew when it would look otherwise.
   int startLocalRender();
   int doStartLocalRender();
   int stopLocalRender();
@@ -78,6 +78,7 @@ class UserViews {
   };
 
   static std::optional<Showing> makeBoundViewCurrent(uint32_t uid);
+  bool mirrorsPreview() const { return m_device.index() == 0 && m_mirrorsLocal; }  // the front camera alone
   int startPreview(const Showing& showing);
   int doStartRemoteRender(uint32_t uid);
   VoctaRTC::ViERenderer* startRenderer(uint32_t uid, const Showing& showing, bool mirrored,
@@ -98,6 +99,7 @@ class UserViews {
   bool m_isRemoteRendering = false;
   bool m_hasStartedRemote = false;
   bool m_mirrorsLocal = true;
+  bool m_isPreviewMirrored = false;
   bool m_mirrorsRemote = false;
   int m_renderRotation = 0;
 };

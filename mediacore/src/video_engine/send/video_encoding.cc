@@ -323,6 +323,7 @@ int VideoEncoding::notifyNetworkType(uint32_t uid, int network) {
   if (network <= 0 || known.exchange(network) == network) return 0;
   videoTrace(kTraceInfo, "%s: might have to reinit codec for network changed uid %u network %d", __func__,
              uid, network);
+  if (!get(profile::kTovuApp)) return 0;  // nothing here depends on the network
   setCodecRates(m_frameRate);
   setMaxVideoBitrate(m_bitrate);
   return 0;

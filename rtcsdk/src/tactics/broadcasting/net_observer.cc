@@ -31,7 +31,11 @@ uint32_t NetObserver::SentPackets::takeKbps() {
 
 NetObserver::NetObserver(CallContext& context) : NetObserverBase(context, kDefaultBadLoss) {}
 
-NetObserver::~NetObserver() { log(kLogDebug, "[tactics] NetObserver disconstructor........"); }
+// With a preview, the media engine outlives the broadcast.
+NetObserver::~NetObserver() {
+  if (m_frameRate.resolutionClass()) setVideoSettings({.autoResize = 1});
+  log(kLogDebug, "[tactics] NetObserver disconstructor........");
+}
 
 int NetObserver::onOutgoingAudio(AudioLinkPacket& packet) {
   m_audioOut.add(packet);

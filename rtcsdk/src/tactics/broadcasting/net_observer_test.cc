@@ -52,7 +52,8 @@ TEST_F(BroadcastingTest, UnusualSizesAreLeftAloneAndListenersHaveNoEngine) {
   set(R"({"rtc.video.profile": [60, false]})");
   videoSettings.clear();
   join();
-  EXPECT_THAT(videoSettings, IsEmpty());
+  ASSERT_THAT(videoSettings, SizeIs(1));
+  EXPECT_EQ(videoSettings[0].autoResize, 1) << "from the end of the call before";
   linkSamples(16, {});
   EXPECT_THAT(videoReports(9, 300), IsEmpty());
   call.setClientRole(kRoleAudience);

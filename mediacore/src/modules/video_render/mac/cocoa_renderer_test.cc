@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <array>
+#include <list>
 #include <string>
 
 #include "modules/video_render/mac/texture_quad.h"
@@ -56,9 +57,10 @@ class CocoaRenderer : public testing::Test {
   }
 
   static std::unique_ptr<PlatformVideoRenderer> RendererFor(const View& view) {
+    const int before = view.read().count;
     auto renderer = std::make_unique<VideoRenderMacCocoaImpl>(1, view.handle(), false);
     EXPECT_EQ(renderer->Init(), 0);
-    platform::runMainLoop();
+    EXPECT_TRUE(platform::runMainLoopUntil([&] { return view.read().count > before; }));
     return renderer;
   }
 
@@ -165,6 +167,16 @@ TEST_F(CocoaRenderer, HoldsItsViewAndLeavesItsChildForTheNext) {
   EXPECT_EQ(Corners(view.read()), "|rg||bw|");
 }
 
+// Whoever makes one may own the call's sockets: the time that a view needs to get in its place is the
+// renderer's own.
+TEST_F(CocoaRenderer, HoldsNobodyUp) {
+  const View view(64, 64);
+  std::list<VideoRenderMacCocoaImpl> renderers;
+  const int64_t begin_ms = TickTime::Milliseconds();
+  for (int i = 0; i < 30; ++i) renderers.emplace_back(1, view.handle(), false).Init();
+  EXPECT_LT(TickTime::Milliseconds() - begin_ms, 4000);
+}
+
 TEST_F(CocoaRenderer, GoesOnAfterAPauseAndInAnotherView) {
   const View first(64, 64);
   const View second(32, 32);
@@ -176,7 +188,7 @@ TEST_F(CocoaRenderer, GoesOnAfterAPauseAndInAnotherView) {
 
   EXPECT_EQ(renderer->ChangeWindow(nullptr), -1);
   ASSERT_EQ(renderer->ChangeWindow(second.handle()), 0);
-  platform::runMainLoop();
+  ASSERT_TRUE(platform::runMainLoopUntil([&] { return second.read().count > 0; }));
   EXPECT_EQ(first.retainCount(), 1);
   EXPECT_EQ(Corners(Show(channel, Quarters(32, 32), second)), "|rg||bw|");
 }
@@ -185,14 +197,16 @@ TEST_F(CocoaRenderer, FullScreenCoversTheMainDisplayAndGivesTheViewBack) {
   simulated_desktop::setDisplays({{.bounds = {{0, 0}, {160, 100}}}});
   const View view(64, 64);
   RendererFor(view);  // leaves a child
+  int before = view.read().count;
   auto renderer = std::make_unique<VideoRenderMacCocoaImpl>(1, view.handle(), /*full_screen=*/true);
   ASSERT_EQ(renderer->Init(), 0);
+  const auto shown = [] { return simulated_views::readFrontWindow(); };
+  ASSERT_TRUE(platform::runMainLoopUntil([&] { return shown().count > before; }));
   EXPECT_TRUE(simulated_desktop::isDisplayCaptured());
   EXPECT_EQ(view.subviewCount(), 0);
 
   PaddedFrame frame = Quarters(32, 32);
-  const auto shown = [] { return simulated_views::readFrontWindow(); };
-  const int before = shown().count;
+  before = shown().count;
   renderer->AddIncomingRenderStream(7, 0, {}, kRenderModeFit)->RenderFrame(7, frame);
   ASSERT_TRUE(platform::runMainLoopUntil([&] { return shown().count > before; }));
   EXPECT_EQ(Edges(shown(), 30, 129), ".rg..bw.");

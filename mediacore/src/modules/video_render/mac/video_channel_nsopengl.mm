@@ -17,6 +17,7 @@ constexpr GLenum kPixelType = GL_UNSIGNED_INT_8_8_8_8;
 
 int32_t VideoChannelNSOpenGL::RenderFrame(StreamId stream_id, I420VideoFrame& frame) {
   std::scoped_lock hold(target_.context_lock);
+  if (!target_.context.get()) return 0;  // the view isn't in its place yet
   const ScopedCurrentContext current(target_);
   if (FrameSizeChange({frame.width(), frame.height()}) != 0) return -1;
   target_.rotation = frame.get_rotation();

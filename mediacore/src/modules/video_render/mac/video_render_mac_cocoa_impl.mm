@@ -113,8 +113,9 @@ int32_t VideoRenderMacCocoaImpl::ChangeWindow(void* container) {
   RetainOCObject(&container_, container);
   ReleaseOCObject(&old_container);
   @autoreleasepool {
-    return renderer_->ChangeWindow(ChildOf(ViewOf(container), id_));
+    renderer_->ChangeWindow(ChildOf(ViewOf(container), id_));
   }
+  return 0;
 }
 
 VideoRenderCallback* VideoRenderMacCocoaImpl::AddIncomingRenderStream(StreamId stream_id, uint32_t z_order,

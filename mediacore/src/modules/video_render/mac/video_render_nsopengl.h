@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 
 #import "modules/video_render/mac/cocoa_full_screen_window.h"
 #import "modules/video_render/mac/render_target.h"
@@ -13,18 +14,18 @@
 
 namespace VoctaRTC {
 
-// Draws streams into one view. Its thread repaints the view whenever a channel has a new frame. Its owner
-// calls it from one thread at a time, within an autorelease pool. Results are 0, or -1.
+// Draws streams into one view. Its thread repaints the view whenever a channel has a new frame, beginning
+// 200 ms after it got the view: in that time the main thread can put the view in its place. Its owner calls
+// it from one thread at a time, within an autorelease pool. Results are 0, or -1.
 class VideoRenderNSOpenGL {
  public:
   // In full screen the view moves into a window of its own for as long as this lives.
   VideoRenderNSOpenGL(CocoaRenderView* view, bool full_screen, int32_t id);
   ~VideoRenderNSOpenGL();
 
-  // Waits 200 ms, in which the main thread can put the view in its place.
   int32_t Init();
   // The channels show again from their next frames on.
-  int32_t ChangeWindow(CocoaRenderView* view);
+  void ChangeWindow(CocoaRenderView* view);
   void ChangeUniqueID(int32_t id) { target_.trace_id = id; }
 
   // Null when there is one with that id. A lower z-order lies on top.
@@ -53,7 +54,8 @@ class VideoRenderNSOpenGL {
   bool ScreenUpdateProcess();
 
   // Under the context lock.
-  int32_t CreateMixingContext();
+  void SetView(CocoaRenderView* view);
+  void CreateMixingContext();
   void setRenderTargetWindow();
   void setRenderTargetFullScreen();
   void LeaveFullScreen();
@@ -67,6 +69,7 @@ class VideoRenderNSOpenGL {
 
   const bool full_screen_;
   RenderTarget target_;
+  std::optional<int64_t> context_due_ms_;  // while it is still to be made
   FullScreen before_full_screen_;
   std::map<StreamId, std::unique_ptr<VideoChannelNSOpenGL>> channels_;
   std::multimap<uint32_t, StreamId> z_orders_;

@@ -4,11 +4,12 @@
 #include <cstdio>
 
 #include "system_wrappers/logging/trace.h"
+#include "system_wrappers/tick_time.h"
 
 namespace VoctaRTC {
 namespace {
 
-constexpr int32_t kStartDelayMs = 200;
+constexpr int64_t kTimeToPlaceViewMs = 200;
 constexpr uint32_t kUpdateIntervalMs = 16;
 constexpr uint32_t kLongestWaitMs = 10;
 
@@ -25,7 +26,7 @@ VideoRenderNSOpenGL::VideoRenderNSOpenGL(CocoaRenderView* view, bool full_screen
       update_thread_(ThreadWrapper::CreateThread([this] { return ScreenUpdateProcess(); }, kRealtimePriority,
                                                  "ScreenUpdateThread")) {
   target_.trace_id = id;
-  target_.view = Retain(view);
+  SetView(view);
 }
 
 VideoRenderNSOpenGL::~VideoRenderNSOpenGL() {
@@ -35,19 +36,13 @@ VideoRenderNSOpenGL::~VideoRenderNSOpenGL() {
   DeleteTextures();
 }
 
-int32_t VideoRenderNSOpenGL::Init() {
-  SleepMs(kStartDelayMs);
-  if (!StartUpdates()) return -1;
-  std::scoped_lock hold(target_.context_lock);
-  return CreateMixingContext();
-}
+int32_t VideoRenderNSOpenGL::Init() { return StartUpdates() ? 0 : -1; }
 
-int32_t VideoRenderNSOpenGL::ChangeWindow(CocoaRenderView* view) {
+void VideoRenderNSOpenGL::ChangeWindow(CocoaRenderView* view) {
   std::scoped_lock hold(target_.context_lock);
   LeaveFullScreen();
   DeleteTextures();  // they belong to the old context
-  target_.view = Retain(view);
-  return CreateMixingContext();
+  SetView(view);
 }
 
 // Channels
@@ -96,11 +91,21 @@ void VideoRenderNSOpenGL::DeleteTextures() {
 
 // The context
 
-int32_t VideoRenderNSOpenGL::CreateMixingContext() {
-  if (!target_.view.get() || (full_screen_ && ![NSScreen mainScreen])) return -1;
-  full_screen_ ? setRenderTargetFullScreen() : setRenderTargetWindow();
-  target_.context = Retain([target_.view.get() nsOpenGLContext]);
-  if (!target_.context.get()) return -1;
+void VideoRenderNSOpenGL::SetView(CocoaRenderView* view) {
+  target_.view = Retain(view);
+  target_.context = {};
+  context_due_ms_ = TickTime::Milliseconds() + kTimeToPlaceViewMs;
+}
+
+void VideoRenderNSOpenGL::CreateMixingContext() {
+  if (target_.view.get() && (!full_screen_ || [NSScreen mainScreen])) {
+    full_screen_ ? setRenderTargetFullScreen() : setRenderTargetWindow();
+    target_.context = Retain([target_.view.get() nsOpenGLContext]);
+  }
+  if (!target_.context.get()) {
+    return Trace::Add(kTraceError, kTraceVideoRenderer, target_.trace_id, "Failed to init %s:%d", __func__,
+                      __LINE__);
+  }
 
   const ScopedCurrentContext current(target_);
   glClearColor(0, 0, 0, 1);
@@ -109,7 +114,6 @@ int32_t VideoRenderNSOpenGL::CreateMixingContext() {
   DisplayBuffers();
   // Not every driver knows the storage hint, and its error would be taken for the first texture's.
   glGetError();
-  return 0;
 }
 
 void VideoRenderNSOpenGL::setRenderTargetWindow() { [target_.view.get() initCocoaRenderView:PixelFormat()]; }
@@ -197,6 +201,10 @@ bool VideoRenderNSOpenGL::ScreenUpdateProcess() {
 
 void VideoRenderNSOpenGL::UpdateScreen() {
   std::scoped_lock hold(target_.context_lock);
+  if (context_due_ms_ && TickTime::Milliseconds() >= *context_due_ms_) {
+    context_due_ms_.reset();
+    CreateMixingContext();
+  }
   if (std::ranges::none_of(channels_, [](const auto& entry) { return entry.second->IsUpdated(); })) return;
   const PixelSize size = WindowSize();
   const ScopedCurrentContext current(target_);
