@@ -121,7 +121,7 @@ int VideoEngineImpl::terminate() {
 void VideoEngineImpl::stopCall() {
   m_views.stopLocalRender();
   m_remote.stopAll();
-  m_local.stopCapture();
+  m_local.suspend();
 }
 
 // --- Roles
@@ -157,7 +157,8 @@ void VideoEngineImpl::switchLiveRole(Role role) {
 int VideoEngineImpl::LiveModeSwitchToAudience() {
   videoTrace(kTraceInfo, "Call %s", __func__);
   if (!IsLiveBroadcasting()) return videoTrace.Fail("Cannot switch: only under LIVE mode");
-  m_local.stopCapture();
+  m_local.suspend();
+  m_local.stopDesktopCapture();
   if (!get(profile::kAudienceMode)) videoTrace(kTraceError, "Failed to set profile of receive mode");
   return 0;
 }
@@ -166,8 +167,7 @@ int VideoEngineImpl::LiveModeSwitchToBroadcaster() {
   videoTrace(kTraceInfo, "Call %s", __func__);
   if (!IsLiveBroadcasting()) return videoTrace.Fail("Cannot switch: only under LIVE mode");
   if (get(profile::kAudienceMode)) videoTrace(kTraceError, "Failed to set profile of receive mode");
-  m_local.startCapture();
-  if (!m_views.isLocalRendering()) m_views.startLocalRender();
+  m_local.resume();
   return 0;
 }
 
@@ -175,9 +175,9 @@ int VideoEngineImpl::LiveModeSwitchToBroadcaster() {
 int VideoEngineImpl::SwitchServerMode(bool mosaic) {
   const auto hold = serialised();
   videoTrace(kTraceInfo, "%s : mosaic=%d", __func__, mosaic);
-  if (!mosaic) m_local.stopCapture();
+  if (!mosaic) m_local.suspend();
   setServerMode(mosaic);
-  if (mosaic) m_local.startCapture();
+  if (mosaic) m_local.resume();
   return 0;
 }
 
@@ -192,7 +192,7 @@ int VideoEngineImpl::setCodec(VideoCodecType type) {
   }
   if (!m_context.requireInit(__func__)) return -1;
   const int index = evp ? type - kCodecEvp : type;
-  if (evp == g_tv_fec) return m_encoding.setCodec(index, m_encoding.sendCodecSize());
+  if (evp == g_tv_fec) return m_encoding.setCodec(index);
   m_remote.deletePipelines();
   return m_encoding.changeTransport(evp, index);
 }

@@ -63,8 +63,7 @@ int VideoEngineImpl::getCaptureDevice(uint32_t index, char* name, uint32_t nameL
 
 const char* VideoEngineImpl::getCaptureDeviceId() {
   const auto hold = serialised();
-  m_device.followCamera();
-  return m_device.uniqueId();
+  return m_local.cameraId();
 }
 
 int VideoEngineImpl::setCaptureDevice(int index) {
@@ -332,7 +331,7 @@ const char* VideoEngineImpl::getUserParams(uint32_t uid) {
 
 const char* VideoEngineImpl::getUserParams() {
   const auto hold = serialised();
-  m_usersText = describeUsers(m_encoding.bitrate(), m_encoding.frameRate(), m_encoding.targetSize());
+  m_usersText = describeUsers(m_encoding.bitrate(), m_encoding.frameRate(), m_encoding.sizes().target);
   return m_usersText.c_str();
 }
 

@@ -310,6 +310,13 @@ TEST_F(VideoEngineTest, ChangesOfRoleKeepListenerAndViews) {
   set(profile::kAudienceMode, false);
   video()->setClientRole(IChatEngine::kRoleSingleBroadcaster, true);
   EXPECT_TRUE(video()->isCapturing());
+
+  video()->stopCapture();
+  for (const auto role : {IChatEngine::kRoleAudience, IChatEngine::kRoleBroadcaster}) {
+    set(profile::kAudienceMode, role == IChatEngine::kRoleAudience);
+    video()->setClientRole(role, true);
+    EXPECT_FALSE(video()->isCapturing());
+  }
 }
 
 TEST_F(VideoEngineTest, RatesKeepTheirLimits) {

@@ -281,7 +281,7 @@ NS_ASSUME_NONNULL_BEGIN
 // The opposite of enableLocalVideoSend:.
 - (int)muteLocalVideoStream:(BOOL)mute;
 // The size, frame rate and bitrate to send; 30, the default, is 640 x 360 at 15 a second. -4 for profiles
-// that aren't in use any more. What is set while a window or the screen is sent ends with that.
+// that aren't in use any more. While a window or the screen is sent, the size waits for the end of that.
 - (int)setVideoProfile:(NSInteger)profile swapWidthAndHeight:(BOOL)swap;
 // Sends a small stream beside the large one.
 - (int)enableDualStreamMode:(BOOL)enabled;

@@ -36,19 +36,22 @@ int CaptureDevice::findCamera(const char* uniqueId) {
   return -1;
 }
 
-const char* CaptureDevice::uniqueId() {
+const char* CaptureDevice::uniqueId(int index) {
   char name[kVideoCaptureDeviceNameLength] = "";
-  m_inputs.GetDeviceName(m_index, name, sizeof(name), m_uniqueId, sizeof(m_uniqueId));
+  m_inputs.GetDeviceName(index, name, sizeof(name), m_uniqueId, sizeof(m_uniqueId));
   return m_uniqueId;
 }
 
 // --- The capturer
 
-int CaptureDevice::open() {
+int CaptureDevice::open(int index) {
   if (get(profile::kLiveVideoKesu)) {
     videoTrace(kTraceInfo, "%s: For Live video kesu, using External device for capture", "startCapture");
-    m_index = kExternal;
+    index = kExternal;
   }
+  m_isSource = thePipelineManager.ExistsExtSource() && !isDesktop(index);
+  if (m_isSource) videoTrace(kTraceInfo, "Use external video source");
+  m_index = m_isSource ? kExternal : index;
   switch (m_index) {
     case kExternal:
       return createDevice(m_inputs.CreateExternalCaptureDevice(m_captureId),
@@ -75,7 +78,7 @@ int CaptureDevice::openCamera() {
     m_context.report(VideoStatus::kNoCamera);
     return videoTrace.Fail("%s: no video capture devices found on this device", "startCapture");
   }
-  const int result = m_inputs.CreateCaptureDevice(uniqueId(), m_captureId);
+  const int result = m_inputs.CreateCaptureDevice(uniqueId(m_index), m_captureId);
   if (result == 0) return 0;
   if (result == kViECaptureDeviceNotAccessible) {
     return m_context.answer(VideoStatus::kCameraNotAccessible, IVideoEngine::kNoCameraPermission);
@@ -101,9 +104,11 @@ bool CaptureDevice::followCamera() {
 }
 
 void CaptureDevice::cropTo(PictureSize size) {
+  // A desktop is shown whole. Beside the application's source, a size would start the external device's black
+  // pictures.
+  if (!m_crops || isDesktop(m_index) || m_isSource) return;
   ViECapturer* const open = capturer();
-  // Beside the application's source, a size would start the external device's black pictures.
-  if (!open || !m_crops || (m_index == kExternal && thePipelineManager.ExistsExtSource())) return;
+  if (!open) return;
   if (IsLiveBroadcasting() && size.width < size.height) std::swap(size.width, size.height);
   open->SetTargetWidthHeight(size);
 }
@@ -126,7 +131,7 @@ void CaptureDevice::chooseBaseRotation() {
 
 int CaptureDevice::GetVideoSourceRotation() const {
   if (get(profile::kLiveVideoKesu)) return 0;
-  if (thePipelineManager.ExistsExtSource()) return quarterTurns(thePipelineManager.lastRotation());
+  if (m_isSource) return quarterTurns(thePipelineManager.lastRotation());
   const int index = m_index;
   if (isDesktop(index)) return 0;
   if (get(profile::kCustomRotation)) {

@@ -8,8 +8,9 @@
 
 namespace vocta::media {
 
-// The one source that the engine captures from: which it is, its capturer while it is open, and how its
-// pictures are turned. For one thread at a time, but for `GetVideoSourceRotation`, `crops` and `isCapturing`.
+// The one source that runs, or ran last: which it is, its capturer while it is open, and how its pictures are
+// turned. For one thread at a time, but for `index`, `isSource`, `isCapturing`, `crops` and
+// `GetVideoSourceRotation`.
 class CaptureDevice {
  public:
   // The indices below these are the cameras'.
@@ -21,20 +22,20 @@ class CaptureDevice {
 
   VoctaRTC::ViEInputManager& inputs() { return m_inputs; }
 
-  // --- The choice; it counts from the next `open`.
-  int index() const { return m_index; }
-  void setIndex(int index) { m_index = index; }
-  int windowId() const { return m_windowId; }
-  void setWindowId(int id) { m_windowId = id; }
   // The index of a camera, or -1. Null is the first.
   int findCamera(const char* uniqueId);
-  // Of the chosen camera; good until the next call or `open`.
-  const char* uniqueId();
+  // Of a camera; good until the next call or `open`.
+  const char* uniqueId(int index);
+  // Counts from the next `open`.
+  void setWindowId(int id) { m_windowId = id; }
 
   // --- The capturer
-  // 0, -1, or IVideoEngine::kNoCameraPermission.
-  int open();
+  // The application's source takes a camera's place. 0, -1, or IVideoEngine::kNoCameraPermission.
+  int open(int index);
   void close();
+  int index() const { return m_index; }
+  // Whether the pictures are the application's own, which don't come through the capturer.
+  bool isSource() const { return m_isSource; }
   // -1 while closed.
   int captureId() const { return m_captureId; }
   // Null while closed; good until `close`.
@@ -65,6 +66,7 @@ class CaptureDevice {
   const VideoContext& m_context;
   VoctaRTC::ViEInputManager m_inputs;
   std::atomic<int> m_index = 0;
+  std::atomic<bool> m_isSource = false;
   int m_windowId = 0;
   char m_uniqueId[VoctaRTC::kVideoCaptureUniqueNameLength] = "";
   int m_captureId = -1;

@@ -10,15 +10,9 @@
 
 namespace vocta::media {
 
-// The size and the bitrate, in bit/s, at which a screen or window of that size is sent.
-struct SharingFormat {
-  PictureSize size;
-  int bitrate = 0;
-};
-SharingFormat chooseSharingSize(PictureSize desktop);
-
 // Starts and stops the local video, and changes its source: it connects the capture device with the encoder
-// and the preview. For one thread at a time. Results are those of IVideoEngine.
+// and the preview. It keeps what the application has chosen; what runs is the device's to tell. For one
+// thread at a time. Results are those of IVideoEngine.
 class LocalVideo {
  public:
   LocalVideo(const VideoContext& context, CaptureDevice& device, EncoderFeed& feed, VideoEncoding& encoding,
@@ -31,32 +25,32 @@ class LocalVideo {
         m_views(views) {}
 
   int startCapture(const IVideoEngine::CaptureCapability* capability = nullptr);
+  // Ends a share too.
   int stopCapture();
   int EnableLocalVideoCapture(bool enable);
-  // While capturing, the new source starts at once.
+  // While capturing, the new source starts at once. A camera ends a share.
   int setCaptureDevice(int index);
+  // The id of the chosen camera; good until the next call.
+  const char* cameraId();
 
-  // Both bring back what was before, the first when it fails.
+  // The first brings back what was before when it fails. The second brings the camera back, if that is
+  // wanted.
   int startDesktopCapture(bool window);
   int stopDesktopCapture();
 
- private:
-  // What a share has taken the place of.
-  struct Saved {
-    int index = 0;
-    bool wasCapturing = false;
-    PictureSize size;
-    int bitrate = 0;
-  };
+  // What was chosen stays so while nothing may run.
+  int suspend();
+  int resume();
 
-  void followExternalSource();
+ private:
+  int start(const IVideoEngine::CaptureCapability* capability);
   int startDevice(const IVideoEngine::CaptureCapability* capability);
+  int prepareEncoder(VoctaRTC::ViECapturer& capturer);
   int connectEncoder(VoctaRTC::ViECapturer& capturer);
   VoctaRTC::VideoCaptureCapability capabilityForTarget() const;
-  void beginSending();
-  int stopDevice();
   void closeDevice();
-  void endShare();
+  bool followCamera();
+  void forgetShare();
 
   const VideoContext& m_context;
   CaptureDevice& m_device;
@@ -65,9 +59,11 @@ class LocalVideo {
   PacketSender& m_sender;
   UserViews& m_views;
 
+  // What the application has chosen.
   bool m_isEnabled = true;
-  std::optional<int> m_indexBeforeSource;
-  std::optional<Saved> m_beforeShare;  // while the desktop is chosen
+  bool m_isWanted = false;  // the camera, or the source in its place
+  int m_camera = 0;
+  std::optional<int> m_share;  // the desktop's device, in the camera's place
 };
 
 }  // namespace vocta::media

@@ -168,12 +168,47 @@ TEST_F(LocalVideoTest, CamerasAreChosenWhileOthersComeAndGo) {
   EXPECT_TRUE(simulated_camera::waitUntilRunning("second"));
 }
 
-TEST_F(LocalVideoTest, TheCameraReturnsWhenTheApplicationsSourceIsGone) {
+TEST_F(LocalVideoTest, TheApplicationsSourceIsSentOnlyWhileItIsWhatRuns) {
+  const pictures::Picture own = pictures::Flat(640, 360, 230);
+  const auto showsOwn = [&] { return Psnr(own, video().seen(7).last.picture) > 30; };
+  const auto sendsNothing = [&] {
+    step();  // what was under way
+    m_sent.clear();
+    for (int i = 0; i < 3; ++i) step();
+    return m_sent.empty();
+  };
+  m_shoot = [&] {
+    video().deliver(own);
+    simulated_camera::deliverFrame(m_camera.id);
+  };
+  video().show(7);
   video().useSource();
+  EXPECT_TRUE(sendsNothing());
   ASSERT_EQ(video()->startCapture(nullptr), 0);
   EXPECT_FALSE(simulated_camera::format(m_camera.id));
-  video()->stopCapture();
+  ASSERT_TRUE(seesMore(7));
+  EXPECT_TRUE(showsOwn());
   thePipelineManager.setSource(nullptr);
+  EXPECT_TRUE(sendsNothing());
+
+  video()->stopCapture();
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  ASSERT_TRUE(runUntil([&] { return !showsOwn(); }));
+  video().useSource();
+  for (int i = 0; i < 5; ++i) {
+    ASSERT_TRUE(seesMore(7, 1));
+    EXPECT_FALSE(showsOwn());
+  }
+}
+
+TEST_F(LocalVideoTest, AShareThatHasEndedNeverComesBack) {
+  video().useSource();
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  ASSERT_EQ(video()->startDesktopCapture(false), 0);
+  EXPECT_TRUE(captures({1280, 800}));
+  ASSERT_EQ(video()->stopDesktopCapture(), 0);
+  thePipelineManager.setSource(nullptr);
+  video()->stopCapture();
   ASSERT_EQ(video()->startCapture(nullptr), 0);
   EXPECT_TRUE(simulated_camera::waitUntilRunning(m_camera.id));
 }
@@ -190,11 +225,21 @@ TEST_F(LocalVideoTest, AShareTakesTheCamerasPlaceAndGivesItBack) {
   ASSERT_EQ(video()->startDesktopCapture(true), 0);
   EXPECT_THAT(video()->getUserParams(), EndsWith(" bpscfg 600000 fpscfg 15 sizecfg 800 x 600 \n"));
   video().show(7);
-  EXPECT_TRUE(runUntil([&] { return video().seen(7).last.picture.width == 800; }));
+  const auto seesSize = [&](int width, int height) {
+    return runUntil([&] {
+      const pictures::Picture& seen = video().seen(7).last.picture;
+      return seen.width == width && seen.height == height;
+    });
+  };
+  EXPECT_TRUE(seesSize(800, 600));
   EXPECT_EQ(video().seen(7).last.rotation, 0);
+  video()->setCodecResolution(320, 180);
+  simulated_desktop::openWindow({.id = 5, .title = "Notes", .bounds = {{0, 0}, {400, 700}}});
+  EXPECT_TRUE(seesSize(400, 700));
 
+  video()->setMaxVideoBitrate(200'000);
   ASSERT_EQ(video()->stopDesktopCapture(), 0);
-  EXPECT_THAT(video()->getUserParams(), EndsWith(" bpscfg 400000 fpscfg 15 sizecfg 640 x 360 \n"));
+  EXPECT_THAT(video()->getUserParams(), EndsWith(" bpscfg 200000 fpscfg 15 sizecfg 320 x 180 \n"));
   EXPECT_TRUE(captures({640, 360}));
   EXPECT_EQ(platform::living(platform::Kind::kPowerAssertion), 0);
 
@@ -213,7 +258,7 @@ TEST_F(LocalVideoTest, AnExternalDeviceWithoutASourceSendsBlack) {
 }
 
 TEST(SharingSizeTest, FitsInto1280AndPaysByArea) {
-  const std::pair<PictureSize, SharingFormat> cases[] = {
+  const std::pair<PictureSize, SendFormat> cases[] = {
       {{2560, 1440}, {{1280, 720}, 1'200'000}},
       {{1000, 500}, {{1000, 500}, 600'000}},
       {{1001, 3000}, {{424, 1280}, 600'000}},

@@ -90,8 +90,8 @@ void PipelineManager::Deliver(void* context, const void* pixels, int width, int 
 
 void PipelineManager::deliver(const Picture& picture) {
   std::scoped_lock hold(m_destinationLock);
-  if (!m_isEnabled || !m_destination) return;
-  const PictureSize sent = m_destination->sendCodecSize();
+  if (!m_isEnabled || !m_hasSource || !m_destination || !m_destination->takesExternalFrames()) return;
+  const PictureSize sent = m_destination->sentSize();
   if (!sent.IsSet()) return pipelineTrace(kTraceError, "Invalid encoder size!");
 
   const PictureSize taken = fitAspect(picture.usable, sent.Aspect());

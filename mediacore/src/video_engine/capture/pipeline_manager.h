@@ -16,8 +16,10 @@ class PipelineManager {
  public:
   class Destination {
    public:
-    // Not set without a send codec.
-    virtual PictureSize sendCodecSize() = 0;
+    // Whether the source is what runs.
+    virtual bool takesExternalFrames() = 0;
+    // Of what is sent. Not set without a send codec.
+    virtual PictureSize sentSize() = 0;
     virtual void deliverExternalFrame(VoctaRTC::I420VideoFrame& frame) = 0;
 
    protected:

@@ -35,7 +35,8 @@ class PipelineManagerTest : public testing::Test, PipelineManager::Destination {
   PictureSize m_codecSize = {640, 360};
 
  private:
-  PictureSize sendCodecSize() override { return m_codecSize; }
+  bool takesExternalFrames() override { return true; }
+  PictureSize sentSize() override { return m_codecSize; }
   void deliverExternalFrame(VoctaRTC::I420VideoFrame& frame) override {
     m_delivered = pictures::FromFrame(frame);
   }

@@ -18,7 +18,8 @@ struct Call {
 };
 
 struct Encoder final : PipelineManager::Destination {
-  PictureSize sendCodecSize() override { return size; }
+  bool takesExternalFrames() override { return true; }
+  PictureSize sentSize() override { return size; }
   void deliverExternalFrame(VoctaRTC::I420VideoFrame& frame) override { copy.CopyFrame(frame); }
 
   PictureSize size;
@@ -51,6 +52,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   Encoder encoder;
   encoder.size = {call.codecWidth, call.codecHeight};
   PipelineManager manager;
+  VideoSource source;
+  manager.setSource(&source);
   manager.setDestination(&encoder);
   const std::vector<uint8_t> pixels(
       bytesOf(call.format, std::max<int>(call.width, 0), std::max<int>(call.height, 0)));

@@ -185,12 +185,15 @@ std::optional<int> ViEInputManager::GetFreeCaptureId() const {
 
 int ViEInputManager::DestroyCaptureDevice(int capture_id) {
   trace_(kTraceDebugInfo, "%s(capture_id: %d)", __func__, capture_id);
-  std::unique_ptr<ViECapturer> capturer;  // ends after the locks: it waits for its thread
-  const ViEManagerWriteScoped alone(*this);
-  std::scoped_lock hold(map_lock_);
-  auto entry = capturers_.extract(capture_id);
-  if (!entry) return trace_.Fail("%s(capture_id: %d) - No such capture device id", __func__, capture_id);
-  capturer = std::move(entry.mapped());
+  std::unique_ptr<ViECapturer> capturer;
+  {
+    const ViEManagerWriteScoped alone(*this);
+    std::scoped_lock hold(map_lock_);
+    auto entry = capturers_.extract(capture_id);
+    if (!entry) return trace_.Fail("%s(capture_id: %d) - No such capture device id", __func__, capture_id);
+    capturer = std::move(entry.mapped());
+  }
+  // Without the locks, for its thread may want them.
   if (const int count = capturer->NumberOfRegisteredFrameCallbacks()) {
     trace_(kTraceWarning, "%s(capture_id: %d) - %u registered callbacks when destroying capture device",
            __func__, capture_id, count);

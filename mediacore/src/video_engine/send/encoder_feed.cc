@@ -12,9 +12,11 @@ using namespace VoctaRTC;
 void EncoderFeed::DeliverFrame(StreamId, I420VideoFrame& frame, std::span<const uint32_t> csrcs) {
   std::scoped_lock hold(m_lock);
   if (!admit(frame, csrcs)) return;
+  const bool isDesktop = CaptureDevice::isDesktop(m_device.index());
+  if (isDesktop && !m_encoding.followDesktop({frame.width(), frame.height()})) return;
   // Elsewhere the rotation travels with the packets, and the receivers turn the picture.
   const int rotation = IsLiveBroadcasting() ? m_device.GetVideoSourceRotation() * 90 : 0;
-  const PictureSize target = m_encoding.targetSize();
+  const PictureSize target = m_encoding.sizes().target;
   I420VideoFrame* processed = nullptr;
   const int result =
       m_encoding.processing().PreprocessFrame(frame, &processed, rotation, target.width, target.height);
@@ -31,7 +33,7 @@ int EncoderFeed::DeliverTexture(I420VideoFrame& frame, std::span<const uint32_t>
   std::scoped_lock hold(m_lock);
   if (!admit(frame, csrcs)) return -1;
   if (m_encoding.processing().PerformFrameControl(frame) == kVpmFrameDropped) return 0;
-  m_statistics.onFrameToEncode(m_encoding.targetSize());
+  m_statistics.onFrameToEncode(m_encoding.sizes().target);
   const VideoCodecType type = m_encoding.coding().SendCodec();
   if (m_encoding.isH264() && type == kVideoCodecH264) return encode(frame);
   return videoTrace.Fail("%s: Error Config for encoder, usedCodec type = %d!!", __func__, type);
@@ -44,6 +46,11 @@ bool EncoderFeed::admit(I420VideoFrame& frame, std::span<const uint32_t> csrcs) 
   m_statistics.onFrameCaptured();
   frame.set_timestamp(static_cast<uint32_t>(frame.render_time_ms()) * kTicksPerMs);
   return true;
+}
+
+PictureSize EncoderFeed::sentSize() {
+  const VideoEncoding::Sizes sizes = m_encoding.sizes();
+  return sizes.encoder.IsSet() ? sizes.target : PictureSize{};
 }
 
 int EncoderFeed::encode(const I420VideoFrame& frame) {

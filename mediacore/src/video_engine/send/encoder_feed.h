@@ -30,7 +30,8 @@ class EncoderFeed final : public VoctaRTC::ViEFrameCallback, public PipelineMana
   void DelayChanged(int, int) override {}
   void ProviderDestroyed(int) override {}
 
-  PictureSize sendCodecSize() override { return m_encoding.sendCodecSize(); }
+  bool takesExternalFrames() override { return m_device.isCapturing() && m_device.isSource(); }
+  PictureSize sentSize() override;
   void deliverExternalFrame(VoctaRTC::I420VideoFrame& frame) override {
     DeliverFrame(VoctaRTC::kCapturedFrame, frame, {});
   }

@@ -2,7 +2,9 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <optional>
 
 #include "modules/video_processing/video_processing.h"
 #include "system_wrappers/threads/critical_section_wrapper.h"
@@ -13,14 +15,29 @@
 
 namespace vocta::media {
 
+struct SendFormat {
+  PictureSize size;
+  int bitrate = 0;  // bit/s
+};
+// For a screen or window of that size.
+SendFormat chooseSharingSize(PictureSize desktop);
+
 // The sending coding module, the pre-processor before it and the transport behind it, and their settings:
 // codec, size, frame rate and bitrate.
 //
-// Settings change from one thread at a time; the media threads may read them, and call
-// onRequestVideoFrameResize. Results are those of IVideoEngine.
+// Callable from any thread, but for `init`, `applyInitialSettings` and `stopEncoder`. Results are those of
+// IVideoEngine.
 class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
                             public VoctaRTC::VCMSendStatisticsCallback {
  public:
+  // Of a picture on its way out.
+  struct Sizes {
+    PictureSize target;   // what is to be sent: the application's choice, or what suits a shared desktop
+    PictureSize encoder;  // what the encoder was made for. Not set without one
+    PictureSize scaled;   // what it is given: the target, or less where it has asked for that
+    int frameRate = 0;    // at which it is given them
+  };
+
   // All are lent. `unpacker` is the one that all users share.
   VideoEncoding(const VideoContext& context, VoctaRTC::ProcessThread& processThread,
                 VoctaRTC::ViEUnpacker& unpacker, CaptureDevice& device,
@@ -37,17 +54,18 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
   // Once the engine counts as initialised.
   void applyInitialSettings();
   // Ends the encoder: nothing goes to the output afterwards.
-  void stopEncoder() { m_coding->InitializeSender(); }
+  void stopEncoder();
 
   int codecIndex() const { return m_codecIndex; }
   bool isH264() const { return m_codecIndex == VoctaRTC::kVideoCodecH264; }
   bool usesHardware() const { return m_usesHardware; }
-  // Not set without a send codec.
-  PictureSize sendCodecSize() const;
-  PictureSize targetSize() const { return m_targetSize; }
+  Sizes sizes() const;
+  // Of the source.
   int frameRate() const { return m_frameRate; }
-  int bitrate() const { return m_bitrate; }
+  int bitrate() const;
 
+  // --- The application's choice. The size waits while a desktop is shared, which has its own.
+  int setCodec(int index);
   int setCodec(int index, PictureSize size);
   // No remote user may have a pipeline.
   int changeTransport(bool evp, int index);
@@ -61,10 +79,13 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
   int EnableAutoVideoResize(bool enable);
   int onRequestVideoFrameResize(PictureSize size);
 
-  // The first counts from the second, which a source calls before it starts.
-  void setTarget(PictureSize size, int bitrate);
-  void applyTarget(int applicationMode);
-  // Around the time in which a source runs.
+  // --- The source
+  // Before it starts. `desktop` is a screen's or window's size; false when nothing can be sent of that.
+  void prepareCamera();
+  bool prepareDesktop(int index, PictureSize desktop);
+  // For each picture of a desktop. False for those that aren't sent, because its size is changing.
+  bool followDesktop(PictureSize size);
+  // Around the time in which it runs.
   void beginSending();
   void endSending();
 
@@ -77,26 +98,36 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
   // Lets the coding module's choice of size and rate reach the pre-processor.
   class QMVideoSettingsCallback final : public VoctaRTC::VCMQMSettingsCallback {
    public:
-    explicit QMVideoSettingsCallback(VoctaRTC::VideoProcessingModule& processing)
-        : m_processing(processing) {}
-    int32_t SetVideoQMSettings(uint32_t frameRate, uint32_t width, uint32_t height) override {
-      return m_processing.SetTargetResolution(width, height, frameRate);
-    }
+    explicit QMVideoSettingsCallback(VideoEncoding& encoding) : m_encoding(encoding) {}
+    int32_t SetVideoQMSettings(uint32_t frameRate, uint32_t width, uint32_t height) override;
 
    private:
-    VoctaRTC::VideoProcessingModule& m_processing;
+    VideoEncoding& m_encoding;
   };
 
   static constexpr PictureSize kDefaultSize = {640, 360};
 
+  struct Share {
+    PictureSize desktop;
+    PictureSize nextDesktop;  // once it comes a second time
+    SendFormat format;
+  };
+
   int registerInitialCodec();
   int registerCallbacks(const char* operation);
-  PictureSize applyNetworkLimits(PictureSize size);
-  int replaceSendCodec(VoctaRTC::VideoCodec codec, bool isOtherType);
+  const SendFormat& format() const { return m_share ? m_share->format : m_choice; }
+  void applyFormat();
+  bool share(PictureSize desktop);
+  int applyCodec();
+  PictureSize chooseTarget() const;
+  int sendAs(PictureSize target);
+  int replaceSendCodec(VoctaRTC::VideoCodec codec, PictureSize target, bool isOtherType);
   int registerSendCodec(const VoctaRTC::VideoCodec& codec);
-  int preprocessTo(PictureSize size, int frameRate);
-  int preprocessAt(int frameRate);
-  bool hasEncoderResized();
+  int setSourceRate(int frameRate);
+  int setSentRate(int frameRate);
+  int limitBitrate(int bitsPerSecond);
+  // The only place where they change.
+  int changeSizes(const std::function<void(Sizes&)>& change);
 
   const VideoContext& m_context;
   VoctaRTC::ViEUnpacker& m_unpacker;
@@ -110,18 +141,21 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
   const CodingModulePtr m_coding;
   SendTransport m_transport;
 
-  // An H.264 encoder that has asked for another size takes no picture of the target's.
-  VoctaRTC::CriticalSection m_preprocessedSizeLock;
-  PictureSize m_preprocessedSize;
+  // Never taken by the encoding thread, for which a change of the codec waits.
+  mutable VoctaRTC::CriticalSection m_settingsLock;
+  SendFormat m_choice = {kDefaultSize};
+  std::optional<Share> m_share;  // while a desktop is sent
+  int m_maxFrameRate = 15;
+  int m_sentFrameRate = 15;        // up to that one: by the video profile, or the tactics
+  int m_maxSupportedBitrate = -1;  // none unless positive
+
+  mutable VoctaRTC::CriticalSection m_sizesLock;
+  Sizes m_sizes = {.target = kDefaultSize, .scaled = kDefaultSize, .frameRate = 15};
 
   std::atomic<int> m_codecIndex = -1;
   std::atomic<bool> m_usesHardware = false;
-  std::atomic<PictureSize> m_targetSize = kDefaultSize;
   std::atomic<int> m_frameRate = 15;
   std::atomic<bool> m_resizesAutomatically = true;
-  int m_maxFrameRate = 15;
-  int m_bitrate = 0;
-  int m_maxSupportedBitrate = -1;  // none unless positive
   int m_fecMode = 0;
 };
 
