@@ -9,6 +9,7 @@ namespace {
 constexpr size_t kMaxGoodFramesOfAReport = 32;
 // By the stream that the receiver has asked for: the high one, the low one.
 constexpr int64_t kSilenceLimitMs[] = {8000, 4000};
+constexpr int64_t kUnconnectedSilenceLimitMs = 2000;
 constexpr int32_t kWeakestFecLevel = 3;
 constexpr int32_t kFecModeIntervals = 1;
 
@@ -26,17 +27,20 @@ void ReceiverFeedback::Register(uint32_t uid, BcManager* manager) {
   if (manager) receivers_.emplace(uid, Receiver{manager});
 }
 
-int32_t ReceiverFeedback::CheckBcmActiveStatus(int64_t now_ms) {
-  int32_t active = 0;
+int32_t ReceiverFeedback::CheckBcmActiveStatus(int64_t now_ms, bool connected) {
+  int32_t reporting = 0;
   for (auto& [uid, receiver] : receivers_) {
-    const int64_t last_report_ms = receiver.manager->GetLastGoodBadInfoMsgTime();
-    const uint32_t stream = receiver.manager->GetRequestedStreamType();
-    const bool silent = last_report_ms > 0 && stream < std::size(kSilenceLimitMs) &&
-                        now_ms - last_report_ms > kSilenceLimitMs[stream];
-    receiver.active = !(silent && BcManager::GetDualStreamEnabled());
-    active += receiver.active;
+    const BcManager& manager = *receiver.manager;
+    const int64_t limit_ms =
+        connected ? kSilenceLimitMs[manager.GetRequestedStreamType() != 0] : kUnconnectedSilenceLimitMs;
+    receiver.active =
+        manager.HasReportedPictures() && now_ms - manager.GetLastGoodBadInfoMsgTime() <= limit_ms;
+    reporting += receiver.active;
   }
-  return active;
+  if (reporting == 0) {
+    for (auto& [uid, receiver] : receivers_) receiver.active = true;
+  }
+  return reporting;
 }
 
 ReceiverFeedback::PictureReports ReceiverFeedback::TakePictureReports() {

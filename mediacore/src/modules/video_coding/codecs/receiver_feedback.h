@@ -39,7 +39,7 @@ class ReceiverFeedback {
 
   explicit ReceiverFeedback(Rules rules) : rules_(rules) {}
 
-  // A receiver is active until CheckBcmActiveStatus finds it silent.
+  // A receiver is active until CheckBcmActiveStatus sets it aside.
   void Register(uint32_t uid, BcManager* manager);
   void DeRegister(uint32_t uid) { receivers_.erase(uid); }
   void DeRegisterAll() { receivers_.clear(); }
@@ -55,9 +55,10 @@ class ReceiverFeedback {
     }
   }
 
-  // With dual streaming, a receiver that hasn't reported for some seconds no longer holds the others back.
-  // Returns how many are active.
-  int32_t CheckBcmActiveStatus(int64_t now_ms);
+  // Sets aside whoever reports no pictures: they may be hidden there, or the receiver gone, and the others
+  // must not wait for that. Less patient while there is no connection, for then they see nothing. Returns how
+  // many do report; when none does, all remain active.
+  int32_t CheckBcmActiveStatus(int64_t now_ms, bool connected);
 
   // The three steps before each picture, in this order.
   // Consumes the picture reports once every active receiver has one. A frame is good when all decoded it;

@@ -139,18 +139,13 @@ TEST_F(AVEncoderTest, SendsAKeyFrameOnRequestAndAfterTwoSecondsOfBadPictures) {
   EXPECT_THAT(key_frame, ::testing::AllOf(::testing::Gt(16u), ::testing::Le(31u)));
 }
 
-TEST_F(AVEncoderTest, WaitsForEveryReceiverExceptASilentOneOfADualStream) {
+TEST_F(AVEncoderTest, WaitsForEveryReceiverThatReportsPictures) {
   Start(160, 96, 2);
-  EXPECT_EQ(Run(3, 1), "K--");
-  ReportPicture(managers_[1], 0, true);
+  EXPECT_EQ(Run(3, 1), "Kpp");
   EXPECT_EQ(Run(3, 2), "ppp");
-
-  BcManager::SetCodingScheme(kDualStreamCoding);
-  managers_[1].SetRequestedStreamType(1);
-  Run(40, 1);
   managers_[0].SetIntraRequestSend(kIntraRequestByReceiver);
   EXPECT_EQ(Run(3, 1), "K--");
-  Run(20, 1);
+  Run(30, 1);
   EXPECT_EQ(Run(3, 1), "ppp");
 }
 

@@ -68,7 +68,8 @@ void FeedbackSteering::SetSendFecLevel(uint32_t level) {
 bool FeedbackSteering::Prepare(AvcEncoder* encoder, bool key_frame_requested, int32_t encoded_pixels,
                                int64_t now_ms) {
   send_rate_to_tell_.reset();
-  if (receivers_.CheckBcmActiveStatus(now_ms) == 0 && link_.connected) ForceQuickEncKeyFrame(true);
+  if (receivers_.CheckBcmActiveStatus(now_ms, link_.connected) == 0 && link_.connected)
+    ForceQuickEncKeyFrame(true);
 
   const ReceiverFeedback::PictureReports reports = receivers_.TakePictureReports();
   link_.frames_in_window += reports.frames;

@@ -38,6 +38,7 @@ void FeedbackSteering::ApplyFecLevel(int level) {
 std::optional<FeedbackSteering::Decision> FeedbackSteering::Prepare(const EncoderPool& pool,
                                                                     bool key_frame_requested, int pixels,
                                                                     int64_t now_ms) {
+  wants_smaller_picture_ = false;
   if (pictures_++ == 0) return std::nullopt;
   const bool intra_request = TakeReports(pixels, now_ms);
   const bool too_soon = ComesTooSoon(now_ms) && !key_frame_requested && !intra_request;
@@ -46,7 +47,8 @@ std::optional<FeedbackSteering::Decision> FeedbackSteering::Prepare(const Encode
   // A request that comes right after a key frame has crossed it on the way.
   bool key_frame = key_frame_requested || quick_key_frame_ || (intra_request && !last_sent_was_key_);
   if (!connected_ && !key_frame) {
-    key_frame = !last_key_frame_ms_ || now_ms - *last_key_frame_ms_ >= key_frame_wait_ms_;
+    key_frame = KeyFrameIsDue(now_ms);
+    if (wants_smaller_picture_) return std::nullopt;
     if (!key_frame && !Connect(pool.frame_number())) return std::nullopt;
   }
   ChooseRates(key_frame);
@@ -67,9 +69,8 @@ std::optional<FeedbackSteering::Decision> FeedbackSteering::Prepare(const Encode
 
 // True when a receiver needs a key frame.
 bool FeedbackSteering::TakeReports(int pixels, int64_t now_ms) {
+  receivers_.CheckBcmActiveStatus(now_ms, connected_);
   const ReceiverFeedback::PictureReports reports = receivers_.TakePictureReports();
-  window_.frames += reports.frames;
-  window_.good_frames += reports.good_frames;
   round_trip_ms_ = reports.round_trip_ms.value_or(round_trip_ms_);
 
   const int32_t request = receivers_.TakeIntraRequest(frame_rate_);
@@ -78,13 +79,13 @@ bool FeedbackSteering::TakeReports(int pixels, int64_t now_ms) {
   }
   if (request == kIntraRequestByTimeout) Disconnect(true, pixels);
   TakeBandwidth(reports.delay_spike);
-  UpdateQualityWindow(now_ms);
   return request != kNoIntraRequest;
 }
 
 void FeedbackSteering::TakeBandwidth(bool delay_spike) {
   const auto bandwidth = receivers_.TakeBandwidth(initial_pixels_, delay_spike);
   if (!bandwidth) return;
+  knows_line_ = true;
   loss_class_ = bandwidth->loss_class;
   loss_percent_ = bandwidth->loss_percent;
   fec_level_ = saved_fec_level_ = bandwidth->fec_level;
@@ -93,20 +94,22 @@ void FeedbackSteering::TakeBandwidth(bool delay_spike) {
       bandwidth->video_rate * (BcManager::GetDualStreamEnabled() ? kMainStreamShare : 1);
 }
 
-void FeedbackSteering::UpdateQualityWindow(int64_t now_ms) {
-  if (!window_.start_ms) {
-    window_.start_ms = now_ms;
-  } else if (window_.frames >= 10 && now_ms - *window_.start_ms >= 1000) {
-    good_percent_ = int64_t{100} * window_.good_frames / window_.frames;
-    window_ = {.start_ms = now_ms};
-  }
-}
-
-// The frame rate is held only while frames are known to arrive.
+// Each frame has its share of the rate at this frame rate, so that has to be held even while none arrives.
 bool FeedbackSteering::ComesTooSoon(int64_t now_ms) {
-  if (good_percent_ == 0) return false;
+  if (!connected_) return false;
   frame_rate_ = std::min<double>(frame_rate_, max_frame_rate_);
   return limiter_.limit_frames(now_ms, frame_rate_);
+}
+
+// The line has to carry the last one first. If that took longer than the usual wait, and in vain, this
+// picture is given up for a smaller one; the next is coded in any case, for there may be none.
+bool FeedbackSteering::KeyFrameIsDue(int64_t now_ms) {
+  if (!last_key_frame_ms_) return true;
+  const int64_t way_ms = knows_line_ ? last_key_frame_bits_ / std::max(send_kbps_, 1) : 0;
+  if (now_ms - *last_key_frame_ms_ < std::max<int64_t>(key_frame_wait_ms_, way_ms)) return false;
+  wants_smaller_picture_ = way_ms > key_frame_wait_ms_;
+  last_key_frame_ms_.reset();
+  return true;
 }
 
 bool FeedbackSteering::Connect(int frame_number) {
@@ -134,6 +137,7 @@ void FeedbackSteering::OnCoded(const EncoderCore::Frame* frame, int64_t now_ms) 
   if (!frame->key) return;
   quick_key_frame_ = false;
   last_key_frame_ms_ = now_ms;
+  last_key_frame_bits_ = 8 * std::ssize(frame->bytes) * (kKeyFrameFecLevel + 1) / kKeyFrameFecLevel;
   last_key_frame_number_ = number;
   if (first_key_frame_number_ < 0) first_key_frame_number_ = number;
 }

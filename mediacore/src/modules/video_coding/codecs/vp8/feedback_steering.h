@@ -12,7 +12,8 @@ namespace VoctaRTC::vp8 {
 
 // Decides from the receivers' reports, for each picture of the feedback mode, whether it is coded, as what,
 // and at which rate and FEC level. A stream begins with a handshake: key frames, and nothing in between,
-// until one is confirmed. Rates are in kbit/s.
+// until one is confirmed. On a line that needs longer for one than the usual wait, the next comes later and
+// smaller. Rates are in kbit/s.
 class FeedbackSteering {
  public:
   struct Decision {
@@ -30,6 +31,8 @@ class FeedbackSteering {
   // None holds the picture back. The first one always is.
   std::optional<Decision> Prepare(const EncoderPool& pool, bool key_frame_requested, int pixels,
                                   int64_t now_ms);
+  // Whether it was held back for the sake of a smaller one.
+  bool wants_smaller_picture() const { return wants_smaller_picture_; }
   // When the main stream has coded it; `frame` is null after a failure.
   void OnCoded(const EncoderCore::Frame* frame, int64_t now_ms);
   // After either: tells the transport the send rate, if there is news.
@@ -43,18 +46,11 @@ class FeedbackSteering {
   int round_trip_ms() const { return round_trip_ms_; }
 
  private:
-  // The share of good frames in the reports, measured about once a second.
-  struct QualityWindow {
-    int frames = 0;
-    int good_frames = 0;
-    std::optional<int64_t> start_ms;
-  };
-
   bool TakeReports(int pixels, int64_t now_ms);
   void TakeBandwidth(bool delay_spike);
-  void UpdateQualityWindow(int64_t now_ms);
   bool ComesTooSoon(int64_t now_ms);
   bool Connect(int frame_number);
+  bool KeyFrameIsDue(int64_t now_ms);
   void ChooseRates(bool key_frame);
 
   ReceiverFeedback& receivers_;
@@ -66,6 +62,8 @@ class FeedbackSteering {
   bool quick_key_frame_ = true;
   int key_frame_wait_ms_ = 0;
   std::optional<int64_t> last_key_frame_ms_;
+  int64_t last_key_frame_bits_ = 0;  // with its parity
+  bool wants_smaller_picture_ = false;
   int first_key_frame_number_ = -1;
   int last_key_frame_number_ = 0;
   bool last_sent_was_key_ = false;
@@ -73,13 +71,12 @@ class FeedbackSteering {
 
   double frame_rate_ = 12;
   FrameLimiter limiter_;
-  QualityWindow window_;
-  int good_percent_ = 0;
 
   int video_kbps_;   // of delta frames
   int target_kbps_;  // of the current frame
   int send_kbps_ = 128;
   std::optional<int> pending_send_kbps_;
+  bool knows_line_ = false;  // from a network report
   int fec_level_ = 0;
   int saved_fec_level_ = 0;  // of delta frames
   int loss_class_ = 0;

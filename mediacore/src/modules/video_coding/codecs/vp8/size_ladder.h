@@ -28,7 +28,11 @@ class SizeLadder {
     }
   }
 
-  bool IsLargest(int width) const { return width == rungs_[0].width; }
+  // Not for the largest size, nor for one that isn't of the ladder.
+  bool CanGrow(int width, int height) const {
+    return std::any_of(rungs_.begin() + 1, rungs_.end(),
+                       [&](const Size& rung) { return rung.width == width && rung.height == height; });
+  }
   // `step` rungs up from the one of this width, within the ends. None when either rung doesn't exist.
   std::optional<Size> Step(int width, int step) const {
     const auto current = std::ranges::find(rungs_, width, &Size::width);

@@ -244,12 +244,14 @@ int32_t VP8EncoderImpl::EncodeWithFeedback(const I420VideoFrame& frame, const I4
   ever_started_ |= steering_->started();
   const vp8::EncoderCore::Frame& coded = main_->frame();
   if (decision) {
-    decision->steering.largest_size = ladder_.IsLargest(codec_.width);
+    decision->steering.largest_size = !ladder_.CanGrow(codec_.width, codec_.height);
     const bool ok =
         EncodeMainStream(picture, decision->key_frame ? VPX_EFLAG_FORCE_KF : 0, decision->steering);
     steering_->OnCoded(ok ? &coded : nullptr, now_ms);
     if (!ok) return kCodecError;
     notifyVideoFrameResize(coded.adaptation.resize_step);
+  } else if (steering_->wants_smaller_picture()) {
+    notifyVideoFrameResize(-1);
   }
   steering_->PublishSendRate();
   if (!decision || coded.dropped > 0) {

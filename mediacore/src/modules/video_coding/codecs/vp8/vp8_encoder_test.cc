@@ -6,6 +6,7 @@
 #include "modules/video_coding/codecs/vp8/frame_limiter.h"
 #include "modules/video_coding/codecs/vp8/size_ladder.h"
 #include "modules/video_coding/codecs/vp8/testing/streams.h"
+#include "testing/pictures/footage.h"
 #include "testing/pictures/patterns.h"
 
 namespace VoctaRTC::vp8_testing {
@@ -73,6 +74,47 @@ TEST_F(Vp8EncoderTest, ReceiverThatJoinsLateGetsEveryPicture) {
   int frames = 0;
   for (int i = 0; i < 15; ++i) frames += std::ssize(Confirmed(sender));
   EXPECT_GE(frames, 12);
+}
+
+TEST_F(Vp8EncoderTest, ReceiverThatReportsNothingHoldsNobodyUp) {
+  BcManager silent(2);
+  sender_.encoder->RegisterBcManager(2, &silent);
+  Connect(sender_);
+  int frames = 0;
+  for (int i = 0; i < 45; ++i) {
+    if (i % 15 == 0) silent.SetIntraRequestSend(kIntraRequestByReceiver);
+    frames += std::ssize(Confirmed(sender_));
+  }
+  EXPECT_GE(frames, 36);
+}
+
+TEST_F(Vp8EncoderTest, HandshakeOnANarrowLineIsSlowerAndSmaller) {
+  Sender sender(CodecSettings(640, 360, 400));
+  sender.encoder->SetListener(&listener_);
+  pictures::Footage film = pictures::Footage::Short(640, 360);
+  ON_CALL(listener_, onRequestVideoFrameResize).WillByDefault([&](int32_t width, int32_t height) {
+    film = pictures::Footage::Short(width, height);
+    return 0;
+  });
+  ReportNetwork(sender.manager, 100, 0);
+  int64_t bits = 0;
+  for (int i = 0; i < 150; ++i) {
+    for (const Frame& frame : sender.Encode(film[i])) bits += 8 * std::ssize(frame.bytes);
+  }
+  EXPECT_LT(film[0].width, 640);
+  EXPECT_LT(2 * bits, 10 * 250'000);  // with the parity
+}
+
+TEST_F(Vp8EncoderTest, HoldsItsRateWhileNothingArrives) {
+  constexpr int kKbps = 60;
+  Sender sender(CodecSettings(640, 360, kKbps));
+  Connect(sender);
+  const pictures::Footage film = pictures::Footage::Short(640, 360);
+  int64_t bits = 0;
+  for (int i = 0; i < 60; ++i) {
+    for (const Frame& frame : sender.Encode(film[i])) bits += 8 * std::ssize(frame.bytes);
+  }
+  EXPECT_LT(bits / (60 * kIntervalMs), 3 * kKbps);
 }
 
 TEST_F(Vp8EncoderTest, IntraRequestsGiveAKeyFrameAndSilenceANewHandshake) {

@@ -10,6 +10,8 @@ constexpr int kFramesPerRound = 4;
 constexpr double kRatePerStep = 4;
 constexpr double kMinRate = 4;
 constexpr double kMaxRate = 15;
+// Of the worst quantizer. A larger picture takes more bits, and a coarser one has none to spare.
+constexpr double kQForLargerSize = 0.3;
 constexpr double kNeverUp = 1e300;
 constexpr double kNeverDown = -1e300;
 
@@ -27,15 +29,20 @@ constexpr Rung kRungs[] = {
 };
 
 FrameRateAdaptation::Decision TradeRateForSize(double rate, const FrameRateAdaptation::Frame& frame) {
-  const auto rung = std::ranges::find(kRungs, frame.pixels, &Rung::pixels);
-  if (rung == std::end(kRungs)) return {.frame_rate = std::max(rate, 1.0)};
+  // A size that was stepped to takes the next rung above it, for from each there has to be a way back. It may
+  // be rounded up a little.
+  const auto rung = std::ranges::find_if(
+      kRungs, [&](const Rung& candidate) { return frame.pixels <= 1.05 * candidate.pixels; });
+  if (rung == std::end(kRungs) || (frame.largest_size && frame.pixels != rung->pixels))
+    return {.frame_rate = std::max(rate, 1.0)};
 
-  const int up = std::ranges::count_if(rung->up_above,
-                                       [&](double limit) { return rate > limit && !frame.largest_size; });
+  const bool may_grow = !frame.largest_size && frame.base_q <= kQForLargerSize * frame.worst_q;
+  const int up =
+      std::ranges::count_if(rung->up_above, [&](double limit) { return may_grow && rate > limit; });
   const int down = std::ranges::count_if(rung->down_below, [&](double limit) { return rate < limit; });
   rate += kRatePerStep * (down - up);
   if (up > 0) return {.frame_rate = std::min(rate, kMaxRate), .resize_step = up};
-  // Only a size that can't go up is held to the maximum.
+  // Only a size that doesn't go up is held to the maximum.
   if (down == 0) rate = std::min(rate, kMaxRate);
   return {.frame_rate = rate < kMinRate + 0.01 ? kMinRate : rate, .resize_step = -down};
 }

@@ -81,14 +81,25 @@ TEST(FrameRateAdaptationTest, TradesFrameRateForSizeInItsFourAreas) {
     double new_rate;
     int step;
     bool largest = false;
+    int q = 40;  // a fine one also raises the frame rate by 1.5
   };
-  constexpr Case kCases[] = {{57600, 15, 15, 0, true}, {57600, 3, 7, -1, true}, {28672, 11, 7, 1},
-                             {28672, 2, 4, 0},         {57600, 15, 7, 2},       {147456, 7, 11, -1},
-                             {230400, 6, 14, -2},      {230400, 20, 15, 0},     {452 * 254, 6, 6, 0},
-                             {452 * 254, 0.25, 1, 0}};
+  constexpr Case kCases[] = {{57600, 15, 15, 0, true},
+                             {57600, 3, 7, -1, true},
+                             {28672, 9.5, 7, 1, false, 18},
+                             {28672, 2, 4, 0},
+                             {57600, 13.5, 7, 2, false, 18},
+                             {147456, 7, 11, -1},
+                             {230400, 6, 14, -2},
+                             {230400, 20, 15, 0},
+                             {452 * 254, 6, 10, -1},
+                             {452 * 254, 15, 15, 0},
+                             {452 * 254, 13.5, 11, 1, false, 18},
+                             {226 * 128, 9.5, 7, 1, false, 18},
+                             {320 * 240, 20, 20, 0, true},
+                             {320 * 240, 0.25, 1, 0, true}};
   for (const Case& c : kCases) {
     FrameRateAdaptation adaptation;
-    const FrameRateAdaptation::Frame frame = {.base_q = 40,
+    const FrameRateAdaptation::Frame frame = {.base_q = c.q,
                                               .worst_q = 60,
                                               .maximum_buffer_bits = 1000,
                                               .per_frame_bits = 100,
@@ -117,7 +128,8 @@ TEST(FrameRateAdaptationTest, FollowsQuantizerBufferAndDrops) {
                                         .worst_q = 60,
                                         .buffer_level = 500,
                                         .maximum_buffer_bits = 1000,
-                                        .per_frame_bits = 100};
+                                        .per_frame_bits = 100,
+                                        .largest_size = true};
     for (int i = 0; i < 4; ++i) adaptation.Update(frame, 10);
     frame.buffer_level = c.buffer_level;
     frame.dropped = c.dropped;
