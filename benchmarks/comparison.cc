@@ -25,7 +25,7 @@ std::vector<Row>& AllRows() {
 
 class KeepingReporter : public benchmark::ConsoleReporter {
  public:
-  KeepingReporter() : ConsoleReporter(OO_None) {}
+  KeepingReporter() : ConsoleReporter(OO_Tabular) {}
 
   void ReportRuns(const std::vector<Run>& runs) override {
     ConsoleReporter::ReportRuns(runs);

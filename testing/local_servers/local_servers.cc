@@ -37,6 +37,13 @@ void LocalServers::setConditions(NetworkConditions conditions, Way way, int door
   m_lines[{way, door}].conditions = conditions;
 }
 
+void LocalServers::setLine(uint32_t uid, Way way, NetworkConditions conditions) {
+  const auto held = m_thread.lock();
+  ServerThread::Line& line = m_userLines[{way, uid}];
+  line.conditions = conditions;
+  line.isShared = true;
+}
+
 void LocalServers::silenceRelay(bool silent) {
   const auto held = m_thread.lock();
   m_relaySilent = silent;
@@ -85,6 +92,20 @@ int LocalServers::doorOf(const Endpoint& client) const {
   return door == m_doors.end() ? 0 : static_cast<int>(door - m_doors.begin());
 }
 
+ServerThread::Line& LocalServers::lineOf(Way way, const Endpoint& client) {
+  const auto user = m_users.find(client.address.port());
+  const auto own = user == m_users.end() ? m_userLines.end() : m_userLines.find({way, user->second});
+  return own == m_userLines.end() ? m_lines[{way, doorOf(client)}] : own->second;
+}
+
+void LocalServers::noteLogin(std::span<const uint8_t> datagram, const Endpoint& from) {
+  Unpacker unpacker(datagram);
+  uint16_t service = 0, uri = 0;
+  if (!unpacker.checkHeader(service, uri) || service != kMediaService) return;
+  if (uri != VosLoginRequest::kMessageUri) return;
+  if (const auto login = readMessage<VosLoginRequest>(unpacker)) m_users[from.address.port()] = login->uid;
+}
+
 void LocalServers::count(std::span<const uint8_t> datagram) {
   Unpacker header(datagram, std::min(datagram.size(), sizeof(uint16_t)));
   const auto service = header.read<uint16_t>();
@@ -95,14 +116,15 @@ void LocalServers::sendToRelay(std::span<const uint8_t> datagram, const Endpoint
   count(datagram);
   if (m_watcher) m_watcher(datagram, doorOf(from));
   if (m_relaySilent) return;
-  m_thread.carry(m_lines[{Way::kToRelay, doorOf(from)}], from, datagram,
+  noteLogin(datagram, from);
+  m_thread.carry(lineOf(Way::kToRelay, from), from, datagram,
                  [this](const Endpoint& client, std::span<const uint8_t> arrived) {
                    if (!m_relaySilent) m_relay.receive(arrived, client);
                  });
 }
 
 void LocalServers::sendFromRelay(const Endpoint& to, std::span<const uint8_t> datagram) {
-  m_thread.carry(m_lines[{Way::kFromRelay, doorOf(to)}], to, datagram,
+  m_thread.carry(lineOf(Way::kFromRelay, to), to, datagram,
                  [this](const Endpoint& client, std::span<const uint8_t> arrived) {
                    if (!m_relaySilent) ServerThread::send(client, arrived);
                  });

@@ -41,6 +41,8 @@ class LocalServers {
   void openDirectoryAt(const SocketAddress& address);
 
   void setConditions(NetworkConditions conditions, Way way = Way::kFromRelay, int door = 0);
+  // One user's own line to or from the relay, through whichever door; those above no longer hold for it.
+  void setLine(uint32_t uid, Way way, NetworkConditions conditions);
   // A silent relay hears nothing and says nothing.
   void silenceRelay(bool silent);
   void refuseChannels(uint32_t code);
@@ -61,6 +63,8 @@ class LocalServers {
   Endpoint openDirectory(const SocketAddress& address);
   // The last-mile port shares the conditions of the first door.
   int doorOf(const Endpoint& client) const;
+  ServerThread::Line& lineOf(Way way, const Endpoint& client);
+  void noteLogin(std::span<const uint8_t> datagram, const Endpoint& from);
   void count(std::span<const uint8_t> datagram);
   void sendToRelay(std::span<const uint8_t> datagram, const Endpoint& from);
   void sendFromRelay(const Endpoint& to, std::span<const uint8_t> datagram);
@@ -69,7 +73,9 @@ class LocalServers {
   std::vector<Endpoint> m_doors;
   std::optional<DirectoryServer> m_directory;
   MediaRelay m_relay;
-  std::map<std::pair<Way, int>, ServerThread::Line> m_lines;  // of each door
+  std::map<std::pair<Way, int>, ServerThread::Line> m_lines;           // of each door
+  std::map<std::pair<Way, uint32_t>, ServerThread::Line> m_userLines;  // of those who have their own
+  std::map<uint16_t, uint32_t> m_users;                                // by the client's port
   std::map<std::pair<uint16_t, uint16_t>, int> m_received;
   Watcher m_watcher;
   bool m_relaySilent = false;

@@ -167,5 +167,24 @@ TEST(LocalServersTest, ConditionsSpoilTheWay) {
   EXPECT_GE(std::chrono::steady_clock::now() - narrow, std::chrono::milliseconds(100));
 }
 
+TEST(LocalServersTest, AUserMayHaveALineOfTheirOwn) {
+  LocalServers servers;
+  BareClient ann, bob;
+  const uint32_t cid = ann.join(servers, 1);
+  ASSERT_EQ(bob.join(servers, 2), cid);
+  const auto ping = [&](BareClient& client, uint32_t uid, int patienceMs = 10'000) {
+    VosPing1 message;
+    message.cid = cid;
+    message.uid = uid;
+    client.send(servers.relayPort(), message);
+    return client.receive<VosPing1Response>(patienceMs).has_value();
+  };
+  servers.setLine(1, Way::kToRelay, {.lossPercent = 100});
+  EXPECT_TRUE(ping(bob, 2));
+  EXPECT_FALSE(ping(ann, 1, 100));
+  servers.setLine(1, Way::kToRelay, {});
+  EXPECT_TRUE(ping(ann, 1));
+}
+
 }  // namespace
 }  // namespace vocta::rtc::testing

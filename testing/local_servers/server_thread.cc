@@ -33,13 +33,12 @@ std::string nextAddress() {
 
 // When the client's line has carried the datagram; nothing when too many wait for it.
 std::optional<Clock::time_point> lineCarries(ServerThread::Line& line, const Endpoint& client, size_t size) {
-  constexpr auto kLongestQueue = std::chrono::milliseconds(500);
   constexpr size_t kIpAndUdpHeaders = 28;
   const Clock::time_point now = Clock::now();
   const int kbitPerSecond = line.conditions.kbitPerSecond;
   if (!kbitPerSecond) return now;
-  Clock::time_point& busyUntil = line.busyUntil[client.address.port()];
-  if (busyUntil > now + kLongestQueue) return std::nullopt;
+  Clock::time_point& busyUntil = line.busyUntil[line.isShared ? 0 : client.address.port()];
+  if (busyUntil > now + std::chrono::milliseconds(line.conditions.queueMs)) return std::nullopt;
   const auto bits = static_cast<int64_t>(size + kIpAndUdpHeaders) * 8;
   busyUntil = std::max(busyUntil, now) + std::chrono::microseconds(bits * 1000 / kbitPerSecond);
   return busyUntil;

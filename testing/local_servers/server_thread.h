@@ -22,7 +22,8 @@ struct NetworkConditions {
   int delayMs = 0;
   int jitterMs = 0;  // up to this much more, drawn for each datagram, so that they overtake each other
   double duplicatePercent = 0;
-  int kbitPerSecond = 0;  // that each client's line carries; 0 for any amount
+  int kbitPerSecond = 0;  // that a line carries; 0 for any amount
+  int queueMs = 500;      // how long a datagram may wait for that; what would wait longer is lost
 };
 
 // The thread on which a local server hears its UDP sockets, and the bad network around it. It calls back with
@@ -37,7 +38,8 @@ class ServerThread {
   // One way between the server and its clients.
   struct Line {
     NetworkConditions conditions;
-    std::map<uint16_t, Clock::time_point> busyUntil;  // by the client's port
+    bool isShared = false;  // by all who use it; else each client has as much for itself
+    std::map<uint16_t, Clock::time_point> busyUntil = {};  // by the client's port; 0 when it is shared
   };
 
   ServerThread();

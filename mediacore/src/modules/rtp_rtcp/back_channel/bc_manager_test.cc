@@ -107,11 +107,29 @@ TEST_F(BcManagerTest, SteersByTheDelay) {
   }
 }
 
+TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
+  const struct {
+    double loss;
+    int grown_ms;
+    uint32_t estimate;
+  } cases[] = {{0.1, 101, 255}, {0.1, 100, 400}, {0.05, 101, 400}};
+  for (const auto& row : cases) {
+    manager_.Reset();
+    Decide({.bandwidth_kbps = 600});
+    manager_.SetEstMaxVideoBandwidth(400);
+    Decide({.bandwidth_kbps = 300, .loss = row.loss, .delay_trend_ms = -row.grown_ms});
+    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), row.estimate) << row.loss << " " << row.grown_ms;
+  }
+}
+
 TEST_F(BcManagerTest, TakesALastingDelayAsNormalAtALowRate) {
   Decide({.bandwidth_kbps = 300});
   MeasureRoundTrips(1, 500);
   manager_.SetEstMaxVideoBandwidth(128);
-  Decide({.bandwidth_kbps = 100, .delay_trend_ms = -300});
+  for (int report = 0; report < 10; ++report) {
+    Decide({.bandwidth_kbps = 100, .rate_deviation_percent = -10, .delay_trend_ms = -300});  // it changes
+  }
+  for (int report = 0; report < 10; ++report) Decide({.bandwidth_kbps = 100, .delay_trend_ms = -300});
   EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 128u);
   Decide({.bandwidth_kbps = 100, .delay_trend_ms = -300});
   EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 145u);

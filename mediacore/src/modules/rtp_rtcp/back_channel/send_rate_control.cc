@@ -1,6 +1,7 @@
 #include "modules/rtp_rtcp/back_channel/send_rate_control.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <limits>
 #include <span>
 
@@ -16,6 +17,11 @@ constexpr int64_t kDefaultSendRate = 200;
 constexpr int64_t kLowStreamShare = 50;
 constexpr int64_t kMinProtectedVideoBps = 65000;
 constexpr double kHeavyLoss = 0.2;
+constexpr double kOverflowLoss = 0.03;
+constexpr int64_t kFullQueueMs = 100;
+constexpr int64_t kVoiceRate = 45;
+constexpr int32_t kSteadyPercent = 2;
+constexpr int64_t kRebaseStepMs = 30;
 constexpr int32_t kVgaPixels = 640 * 480;
 // The part of the estimate that is sent. Single precision on purpose: 300 has to give 270.
 constexpr float kUsedShare = 0.9f;
@@ -131,8 +137,14 @@ void SendRateControl::StartEstimate() {
   estimate = network.bandwidth < 200 ? network.bandwidth : network.bandwidth - 100;
 }
 
+// Loss alone may be the way's own, and so may a long round trip: a queue overflows when packets are lost
+// while the delay has grown.
+bool SendRateControl::HasFullQueue() const {
+  return network.smoothed_loss > kOverflowLoss && DelayExcess() > kFullQueueMs;
+}
+
 void SendRateControl::FollowDelay() {
-  const int64_t excess_ms = network.delay_trend - network.min_delay_trend;
+  const int64_t excess_ms = DelayExcess();
   if (round_trip.latest() < round_trip.minimum() + 110) {
     estimate = Increased(estimate, excess_ms);
   } else if (HasLongQueue(round_trip)) {
@@ -147,17 +159,20 @@ void SendRateControl::BoundByReport(bool tovu_app) {
   if (network.smoothed_loss > kHeavyLoss && network.bandwidth > 150) {
     estimate = std::min(estimate, 2 * network.bandwidth);
   }
+  // What a line has to give goes to the voice first.
+  if (HasFullQueue()) estimate = network.bandwidth - kVoiceRate;
   estimate = std::max<int64_t>(estimate, tovu_app ? 35 : 49);
 }
 
-// A delay that remains at so low a rate isn't of our making: it becomes the new normal.
+// A delay that remains at so low a rate isn't of our making: it becomes the new normal. That takes some
+// reports, for a queue of ours needs time to empty.
 void SendRateControl::RebaseDelayWhenLow(int32_t pixels, bool tovu_app) {
   int64_t low = pixels < 640 * 360 ? 49 : 199;
   if (tovu_app) low = 35;
   if (pixels > kVgaPixels) low = 399;
-  if (estimate > low) return;
-  network.min_delay_trend = network.delay_trend;
-  round_trip.Rebase();
+  if (estimate > low || std::abs(int64_t{network.rate_deviation}) > kSteadyPercent) return;
+  network.min_delay_trend = std::min(network.min_delay_trend + kRebaseStepMs, network.delay_trend);
+  if (DelayExcess() == 0) round_trip.Rebase();
 }
 
 void SendRateControl::ApplyCap(int32_t pixels, int64_t low_stream_share, bool tovu_app) {

@@ -62,6 +62,8 @@ struct SendRateControl {
 
  private:
   int64_t Headroom() const { return audio_bitrate_headroom / 1000; }
+  int64_t DelayExcess() const { return network.delay_trend - network.min_delay_trend; }
+  bool HasFullQueue() const;
 
   void StartEstimate();
   void FollowDelay();
