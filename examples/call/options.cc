@@ -94,13 +94,14 @@ const Option kOptions[] = {
 };
 // clang-format on
 
-[[noreturn]] void exitWithUsage() {
-  std::fputs("Two people meet in a channel and see and hear each other.\n\n", stderr);
+[[noreturn]] void exitWithUsage(bool isAsked = false) {
+  FILE* const out = isAsked ? stdout : stderr;
+  std::fputs("Two people meet in a channel and see and hear each other.\n\n", out);
   for (const Option& option : kOptions) {
     if (option.help.empty()) continue;
-    std::fprintf(stderr, "  %-26s%s\n", (option.name + " " + option.value).c_str(), option.help.c_str());
+    std::fprintf(out, "  %-26s%s\n", (option.name + " " + option.value).c_str(), option.help.c_str());
   }
-  std::exit(2);
+  std::exit(isAsked ? 0 : 2);
 }
 
 }  // namespace
@@ -108,6 +109,7 @@ const Option kOptions[] = {
 Options Options::parse(int argc, char** argv) {
   Options options;
   for (int i = 1; i < argc; ++i) {
+    if (std::string(argv[i]) == "--help") exitWithUsage(/*isAsked=*/true);
     const Option* option = std::ranges::find(kOptions, argv[i], &Option::name);
     if (option == std::end(kOptions)) exitWithUsage();
     if (!option->value.empty() && ++i == argc) exitWithUsage();
