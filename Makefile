@@ -4,7 +4,8 @@
 # make install  installs the library: make install PREFIX=/opt/rtcsdk
 # make bench  times the libraries beside their peers
 # make fuzz   lets every fuzzer search at random: make fuzz SECONDS=600, or one alone with FUZZERS=flv_fuzzer
-# make soak   calls in which everything keeps failing, for ten minutes: make soak SEED=7 LENGTH=120
+# make soak   calls in which everything keeps failing, for ten minutes, and 20 stories of people who change their
+#             minds: make soak SEED=7 LENGTH=120
 # make tables  makes the codecs' tables again and compares them with the committed ones
 # make deps   installs what the others need; they call it themselves
 
@@ -68,11 +69,12 @@ fuzz: deps
 	cd build/asan/fuzzers && ls $(FUZZERS) | xargs -P $$(nproc) -I {} env ./{} -max_total_time=$(SECONDS) \
 	  -timeout=10 -rss_limit_mb=4096 -verbosity=0 -print_funcs=0 -close_fd_mask=3 -artifact_prefix={}-
 
-# LENGTH is in seconds. Without a SEED it takes one, and prints it.
+# LENGTH is in seconds, and of the calls. Without a SEED it takes one, and prints it.
 soak: deps
 	cmake --preset release
-	cmake --build --preset release --target soak
+	cmake --build --preset release --target soak --target stories
 	build/release/testing/soak/soak $(if $(SEED),--seed $(SEED)) $(if $(LENGTH),--seconds $(LENGTH)) $(ARGS)
+	build/release/testing/soak/stories/stories $(if $(SEED),$(SEED) $$(($(SEED) + 19))) --at-once 3
 
 # numpy belongs to Debian's own interpreter. Options: mediacore/src/codecs/training/README.md.
 tables: deps

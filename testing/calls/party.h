@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <list>
 #include <mutex>
 #include <string>
@@ -29,7 +30,10 @@ class Events : public IRtcEngineEventHandler {
   void onRejoinChannelSuccess(const char*, uint32_t, int) override { add("rejoined"); }
   void onConnectionInterrupted() override { add("interrupted"); }
   void onConnectionLost() override { add("lost"); }
-  void onLeaveChannel(const RtcStats&) override { add("left"); }
+  void onLeaveChannel(const RtcStats&) override {
+    add("left");
+    if (whenLeft) whenLeft();
+  }
   void onUserJoined(uint32_t uid, int) override { add("online " + std::to_string(uid)); }
   void onUserOffline(uint32_t uid, int reason) override {
     add("offline " + std::to_string(uid) + " " + std::to_string(reason));
@@ -57,6 +61,8 @@ class Events : public IRtcEngineEventHandler {
   }
   void onRequestChannelKey() override { add("key wanted"); }
   void onAudioVolumeIndication(const AudioVolumeInfo*, uint32_t, int) override { add("volume"); }
+
+  std::function<void()> whenLeft;  // inside the event; set it before the first call
 
   // Whether the event comes in time. Those before it are forgotten with it.
   bool waitFor(const std::string& event, std::chrono::milliseconds patience = 30s) {

@@ -14,6 +14,7 @@
 #include "testing/instruments/processes.h"
 #include "testing/instruments/voice.h"
 #include "testing/soak/orders.h"
+#include "testing/soak/records.h"
 #include "testing/source_tree/source_tree.h"
 
 namespace soak {

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <mutex>
 #include <stdexcept>
 #include <utility>
 
@@ -11,7 +12,9 @@
 
 namespace soak {
 
-GuestProcess::GuestProcess(uint32_t uid, std::vector<std::string> arguments) : m_uid(uid) {
+ChildProcess::ChildProcess(uint32_t uid, std::vector<std::string> arguments) : m_uid(uid) {
+  static std::mutex onlyOne;  // a process that another thread starts meanwhile would hold this one's end too
+  std::lock_guard lock(onlyOne);
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET, 0, ends)) fail("gets no socket");
   m_socket = ends[0];
@@ -21,27 +24,17 @@ GuestProcess::GuestProcess(uint32_t uid, std::vector<std::string> arguments) : m
   close(ends[1]);
 }
 
-GuestProcess::~GuestProcess() {
+ChildProcess::~ChildProcess() {
   if (m_process > 0) kill(m_process, SIGKILL);
   succeeded(m_process);
   close(m_socket);
 }
 
-const Status& GuestProcess::ask(Order order) {
-  constexpr milliseconds kPatience = 120s;
-  sendRecord(m_socket, order);
-  const std::optional<Status> answer = receiveRecord<Status>(m_socket, kPatience);
-  if (!answer) fail(order.kind == Order::kRelease ? "doesn't return from release" : "has crashed, or hangs");
-  return m_status = *answer;
-}
-
-// The sanitizers have their say in how the process ends.
-void GuestProcess::dismiss() {
-  ask({Order::kRelease});
+void ChildProcess::expectEnd() {
   if (!succeeded(std::exchange(m_process, -1))) fail("ends with a failure");
 }
 
-void GuestProcess::fail(const std::string& what) const {
+void ChildProcess::fail(const std::string& what) const {
   throw std::runtime_error("user " + std::to_string(m_uid) + " " + what);
 }
 

@@ -1,12 +1,7 @@
-// What the program and its guests tell each other: each order is answered with a status. Both ends are the
-// same program, so the records travel as they are, over a socket that keeps them apart.
+// What the program and the guests of a troubled call tell each other: each order is answered with a status.
 #pragma once
 
-#include <poll.h>
-#include <sys/socket.h>
-
 #include <array>
-#include <optional>
 
 #include "testing/instruments/voice_judge.h"
 #include "testing/soak/plan.h"
@@ -48,19 +43,5 @@ struct Status {
   double residentMb = 0;
   Counts counts;
 };
-
-template <class Record>
-void sendRecord(int socket, const Record& record) {
-  send(socket, &record, sizeof record, MSG_NOSIGNAL);
-}
-
-// Nothing when none comes in time, or the other end is gone.
-template <class Record>
-std::optional<Record> receiveRecord(int socket, milliseconds patience) {
-  pollfd polled = {socket, POLLIN, 0};
-  Record record;
-  if (poll(&polled, 1, static_cast<int>(patience.count())) <= 0) return std::nullopt;
-  return recv(socket, &record, sizeof record, 0) == sizeof record ? std::optional(record) : std::nullopt;
-}
 
 }  // namespace soak

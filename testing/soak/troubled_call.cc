@@ -53,7 +53,7 @@ bool TroubledCall::run() {
     awaitPictures("no longer sees");
     checkWays();
     checkMemory();
-    for (auto& [uid, guest] : m_guests) guest.dismiss();
+    for (auto& [uid, guest] : m_guests) guest.dismiss({Order::kRelease});
   } catch (const std::runtime_error& error) {
     fault(error.what());
   }
@@ -75,7 +75,7 @@ void TroubledCall::start(uint32_t uid) {
 }
 
 void TroubledCall::end(uint32_t uid) {
-  m_counts += m_guests.at(uid).ask().counts;
+  m_counts += m_guests.at(uid).ask({Order::kReport}).counts;
   m_guests.erase(uid);
   m_memory.erase(uid);
 }

@@ -10,6 +10,7 @@
 #include "testing/local_servers/local_servers.h"
 #include "testing/soak/guest_process.h"
 #include "testing/soak/options.h"
+#include "testing/soak/orders.h"
 
 namespace soak {
 
@@ -56,9 +57,9 @@ class TroubledCall {
   vocta::rtc::testing::LocalServers m_servers;
   std::optional<vocta::rtc::testing::LocalIceServer> m_ice;
   std::map<Trouble, int> m_amounts;
-  std::map<uint32_t, GuestProcess> m_guests;  // the living
-  std::map<uint32_t, Memory> m_memory;        // of the living
-  Counts m_counts;                            // of the others, and the faults found here
+  std::map<uint32_t, GuestProcess<Order, Status>> m_guests;  // the living
+  std::map<uint32_t, Memory> m_memory;                       // of the living
+  Counts m_counts;                                           // of the others, and the faults found here
 };
 
 }  // namespace soak

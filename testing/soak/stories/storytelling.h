@@ -1,0 +1,10 @@
+#pragma once
+
+#include "testing/soak/stories/options.h"
+
+namespace stories {
+
+// Runs the stories that the options name, and prints those that end badly. Whether there was none.
+bool tellStories(const Options& options);
+
+}  // namespace stories

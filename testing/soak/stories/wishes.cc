@@ -1,0 +1,244 @@
+#include "testing/soak/stories/wishes.h"
+
+#include "rtc/rtc_engine.h"
+
+namespace stories {
+
+using namespace vocta::rtc;
+
+bool Wishes::allows(const Step& step) const {
+  const Person& person = at(step.actor);
+  const bool isInside = person.room != kOutside;
+  switch (step.act) {
+    case Act::kSetProfile:
+      return !isInside;
+    case Act::kSetCodec:  // the members of a call agree about the transport
+      return !isInside || person.isLive || (step.value == 0) == (person.codec == 0);
+    case Act::kPreview:
+      return !isInside || step.value == 0;
+    case Act::kJoin:
+      return !isInside;
+    case Act::kLeave:
+    case Act::kLeaveAndGoOnInside:
+    case Act::kMuteVoiceOf:
+    case Act::kMuteVideoOf:
+    case Act::kRestartVoice:
+      return isInside;
+    case Act::kShow:
+      return isInside && person.hasVideo && person.views[step.user] == Answer::kYes;
+    case Act::kShareScreen:
+      return isInside && (step.value == 0 || isWanted(person));
+    case Act::kCamera:
+      return person.hasCamera != (step.value == 1);
+    case Act::kHeadset:
+      return person.hasHeadset != (step.value == 1);
+    default:
+      return true;
+  }
+}
+
+void Wishes::note(const Step& step) {
+  Person& person = m_people.at(step.actor);
+  const bool isOn = step.value == 1;
+  switch (step.act) {
+    case Act::kSetProfile:
+      person.isLive = step.value == kChannelLiveBroadcasting;
+      person.isVoiceMuted = person.isVideoMuted = false;
+      return start(person, /*mayBeginAnew=*/true);
+    case Act::kSetRole:
+      if (person.isBroadcaster == (step.value == kRoleBroadcaster)) return;
+      person.isBroadcaster = !person.isBroadcaster;
+      if (!person.isLive) return;
+      person.isVoiceMuted = person.isVideoMuted = false;
+      return start(person, /*mayBeginAnew=*/true);
+    case Act::kSetCodec:
+      person.codec = step.value;
+      return;
+    case Act::kEnableVideo:
+      person.hasVideo = isOn;
+      return start(person);
+    case Act::kPreview:
+      person.hasPreview = isOn;
+      if (person.room == kOutside && !isOn) forgetViews(person);
+      return start(person);
+    case Act::kView:
+      person.views[step.user] = isOn ? Answer::kYes : Answer::kNo;
+      return;
+    case Act::kJoin:
+      return join(person, roomFor(step.actor));
+    case Act::kLeave:
+    case Act::kLeaveAndGoOnInside:
+      return leave(person);
+    case Act::kRegisterSource:
+      person.hasSource = isOn;
+      if (!isOn && person.runs & kOfSource) {
+        person.runs = (person.runs & ~kOfSource) | kNothing | chosenSource(person);
+        person.hasLostSource = true;
+      }
+      if (isOn && (person.hasLostSource || (person.mayStillStart && person.runs != kNothing)))
+        person.runs |= kOfSource;
+      return;
+    case Act::kCapture:
+      person.captures = isOn;
+      stop(person);
+      return start(person);
+    case Act::kShareScreen:
+      return share(person, isOn);
+    case Act::kMuteMyVoice:
+      person.isVoiceMuted = isOn;
+      return;
+    case Act::kMuteMyVideo:
+      person.isVideoMuted = isOn;
+      return;
+    case Act::kMuteVoices:
+      person.mutesVoices = isOn;
+      return;
+    case Act::kMuteVideos:
+      person.mutesVideos = isOn;
+      return;
+    case Act::kMuteVoiceOf:
+      person.mutesVoiceOf[step.user] = isOn;
+      return;
+    case Act::kMuteVideoOf:
+      person.mutesVideoOf[step.user] = isOn;
+      return;
+    case Act::kShow:
+      person.hides[step.user] = isOn ? Answer::kNo : Answer::kYes;
+      return;
+    case Act::kCamera:
+      person.hasCamera = isOn;
+      if (isOn) {  // the application still has to begin anew
+        if (person.runs & kNothing && isWanted(person) && !person.hasSource) person.runs |= kOfCamera;
+      } else if (person.runs & kOfCamera) {
+        person.runs = (person.runs & ~kOfCamera) | kNothing;
+        person.hasLostSource = true;
+      }
+      return;
+    case Act::kHeadset:
+      person.hasHeadset = isOn;
+      person.hasSound = !isOn ? Answer::kNo : person.room == kOutside ? Answer::kYes : Answer::kEither;
+      return;
+    case Act::kRestartVoice:
+      person.hasSound = person.hasHeadset ? Answer::kYes : Answer::kNo;
+      return;
+    case Act::kCheck:
+      for (Person& each : m_people) each.mayStillStart = false;
+      return;
+    default:
+      return;
+  }
+}
+
+Room Wishes::roomFor(uint32_t actor) const {
+  if (at(actor).isLive) return kBroadcastRoom;
+  return at(actor).codec == 0 ? kCallRoom : kStandardCallRoom;
+}
+
+// --- The user's own video
+
+Pictures Wishes::chosenSource(const Person& person) {
+  if (person.hasSource) return kOfSource;
+  return person.hasCamera ? kOfCamera : kNothing;
+}
+
+bool Wishes::isWanted(const Person& person) {
+  if (!person.hasVideo || !person.captures) return false;
+  return person.room == kOutside ? person.hasPreview : !person.isAudience();
+}
+
+// What runs goes on, unless the engine may have reasons to begin anew: then the latest choice counts.
+void Wishes::start(Person& person, bool mayBeginAnew) {
+  if (!isWanted(person)) return stop(person);
+  person.mayStillStart = true;
+  const Pictures chosen = chosenSource(person);
+  if (person.isAudience()) {  // nobody says whether such a user has a preview
+    person.runs |= chosen | kNothing;
+  } else if (person.hasLostSource) {
+    person.runs |= chosen;
+  } else if (person.runs & kNothing) {
+    person.runs = (person.runs & ~kNothing) | chosen;
+  } else if (mayBeginAnew) {
+    person.runs |= chosen;
+  }
+}
+
+void Wishes::stop(Person& person) {
+  person.runs = kNothing;
+  person.isSharing = person.hasLostSource = false;
+}
+
+void Wishes::share(Person& person, bool shares) {
+  if (shares) {
+    if (!person.isSharing) person.beforeShare = person.runs;
+    person.isSharing = true;
+    person.hasLostSource = false;
+    // Which of the two goes first isn't told.
+    person.runs = person.hasSource ? kOfScreen | kOfSource : kOfScreen;
+  } else if (person.isSharing) {
+    stop(person);
+    if (person.beforeShare == kNothing) return;
+    start(person);
+    if (person.beforeShare & kNothing) person.runs |= kNothing;
+  }
+}
+
+// --- The call
+
+void Wishes::join(Person& person, Room room) {
+  person.room = room;
+  person.hasSound = person.hasHeadset ? Answer::kYes : Answer::kNo;
+  start(person, /*mayBeginAnew=*/true);
+}
+
+void Wishes::leave(Person& person) {
+  person.room = kOutside;
+  person.isVoiceMuted = person.isVideoMuted = person.mutesVoices = person.mutesVideos = false;
+  person.mutesVoiceOf = person.mutesVideoOf = {};
+  forgetViews(person);
+  start(person);
+}
+
+// They may last as long as a preview does.
+void Wishes::forgetViews(Person& person) {
+  for (int user = 1; user <= kMostActors; ++user) {
+    if (person.views[user] == Answer::kYes) person.views[user] = Answer::kEither;
+    if (person.hides[user] == Answer::kYes)
+      person.hides[user] = person.hasPreview ? Answer::kEither : Answer::kNo;
+  }
+}
+
+// --- What follows from it
+
+Pictures Wishes::sent(uint32_t actor) const {
+  const Person& person = at(actor);
+  const bool isSending = person.room != kOutside && !person.isAudience() && !person.isVideoMuted;
+  return isSending ? person.runs : kNothing;
+}
+
+Pictures Wishes::seen(uint32_t viewer, uint32_t user) const {
+  const Person& person = at(viewer);
+  if (person.views[user] == Answer::kNo) return kNothing;
+  if (user == 0) {  // the application's own pictures have no preview
+    const Pictures shown = person.runs & ~kOfSource;
+    return shown != person.runs ? shown | kNothing : shown;
+  }
+  const bool isInSight = viewer != user && person.room != kOutside && person.room == at(user).room &&
+                         person.hasVideo && !person.mutesVideos && !person.mutesVideoOf[user] &&
+                         person.hides[user] != Answer::kYes;
+  if (!isInSight) return kNothing;
+  const bool isSure = person.views[user] == Answer::kYes && person.hides[user] == Answer::kNo;
+  return isSure ? sent(user) : sent(user) | kNothing;
+}
+
+Answer Wishes::heard(uint32_t listener, uint32_t user) const {
+  const Person &ear = at(listener), &mouth = at(user);
+  const bool isInEarshot = listener != user && ear.room != kOutside && ear.room == mouth.room &&
+                           !mouth.isAudience() && !mouth.isVoiceMuted && !ear.mutesVoices &&
+                           !ear.mutesVoiceOf[user] && ear.hasSound != Answer::kNo &&
+                           mouth.hasSound != Answer::kNo;
+  if (!isInEarshot) return Answer::kNo;
+  const bool isSure = ear.hasSound == Answer::kYes && mouth.hasSound == Answer::kYes;
+  return isSure ? Answer::kYes : Answer::kEither;
+}
+
+}  // namespace stories
