@@ -2,9 +2,9 @@
 
 #include <utility>
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
 #include "modules/video_render/video_render.h"
+#include "profile/device_profile.h"
 #include "system_wrappers/tick_time.h"
 #include "video_engine/capture/pipeline_manager.h"
 #include "video_engine/participants/participant_manager.h"

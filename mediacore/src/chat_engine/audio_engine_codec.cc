@@ -5,9 +5,9 @@
 #include "chat_engine/application_mode.h"
 #include "chat_engine/audio_engine_wrapper.h"
 #include "chat_engine/log.h"
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
 #include "modules/audio_coding/neteq/neteq.h"
+#include "profile/device_profile.h"
 #include "voice_engine/packets/voice_packet.h"
 
 namespace vocta::media {

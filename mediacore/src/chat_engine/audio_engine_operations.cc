@@ -4,7 +4,7 @@
 #include "chat_engine/application_mode.h"
 #include "chat_engine/audio_engine_wrapper.h"
 #include "chat_engine/log.h"
-#include "chat_engine/profile/device_profile.h"
+#include "profile/device_profile.h"
 
 namespace vocta::media {
 

@@ -6,8 +6,8 @@
 
 #include "chat_engine/application_mode.h"
 #include "chat_engine/log.h"
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
+#include "profile/device_profile.h"
 #include "voice_engine/application_hooks.h"
 #include "voice_engine/engine_event_data.h"
 

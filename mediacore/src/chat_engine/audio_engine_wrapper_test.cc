@@ -5,12 +5,12 @@
 
 #include <functional>
 
-#include "chat_engine/profile/json_wrapper.h"
 #include "chat_engine/test_chat_engine.h"
 #include "common_audio/audio_file/audio_file_writer_wave.h"
 #include "common_video/video_mode.h"
 #include "mediacore/engine_events.h"
 #include "modules/audio_processing/audio_processing.h"
+#include "profile/json_wrapper.h"
 #include "system_wrappers/logging/test_trace.h"
 #include "system_wrappers/tick_time.h"
 

@@ -4,7 +4,7 @@
 
 #include "chat_engine/chat_engine_parameter_helper.h"
 #include "chat_engine/che_string.h"
-#include "chat_engine/profile/device_profile.h"
+#include "profile/device_profile.h"
 #include "voice_engine/engine_event_data.h"
 
 namespace vocta::media {

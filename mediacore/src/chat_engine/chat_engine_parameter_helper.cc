@@ -10,7 +10,7 @@
 #include "chat_engine/application_mode.h"
 #include "chat_engine/log.h"
 #include "chat_engine/parameter_results.h"
-#include "chat_engine/profile/device_profile.h"
+#include "profile/device_profile.h"
 
 namespace vocta::media {
 

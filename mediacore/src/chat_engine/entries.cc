@@ -1,9 +1,9 @@
 #include "mediacore/entries.h"
 
 #include "chat_engine/chat_engine.h"
-#include "chat_engine/profile/device_profile.h"
 #include "chat_engine/trace_service_impl.h"
 #include "modules/audio_coding/codecs/audio_profile.h"
+#include "profile/device_profile.h"
 #include "voice_engine/application_hooks.h"
 
 using namespace vocta;

@@ -11,7 +11,7 @@
 #include "chat_engine/chat_engine_parameter_helper.h"
 #include "chat_engine/log.h"
 #include "chat_engine/parameter_results.h"
-#include "chat_engine/profile/json_wrapper.h"
+#include "profile/json_wrapper.h"
 #include "system_wrappers/logging/jtag.h"
 
 namespace vocta::media {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "chat_engine/chat_engine.h"
-#include "chat_engine/profile/device_profile.h"
+#include "profile/device_profile.h"
 #include "voice_engine/test_engine.h"
 
 namespace vocta::media {

@@ -3,8 +3,8 @@
 #include <string>
 #include <utility>
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
+#include "profile/device_profile.h"
 #include "video_engine/participants/participant_manager.h"
 
 namespace vocta::media {

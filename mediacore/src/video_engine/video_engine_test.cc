@@ -1,9 +1,9 @@
 #include <atomic>
 #include <thread>
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
 #include "modules/video_coding/video_file_callback.h"
+#include "profile/device_profile.h"
 #include "testing/pictures/footage.h"
 #include "video_engine/frame_observer.h"
 #include "video_engine/looped_video_test.h"

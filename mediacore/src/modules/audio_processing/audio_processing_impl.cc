@@ -3,13 +3,13 @@
 
 #include <algorithm>
 
-#include "chat_engine/profile/device_profile.h"
 #include "modules/audio_processing/core_status.h"
 #include "modules/audio_processing/file_mix.h"
 #include "modules/audio_processing/gain_control/agc_manager_direct.h"
 #include "modules/audio_processing/intelligibility/intelligibility_enhancer.h"
 #include "modules/audio_processing/stages/pitch_smoother.h"
 #include "modules/audio_processing/transient/transient_suppressor.h"
+#include "profile/device_profile.h"
 
 namespace VoctaRTC {
 namespace {

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_audio/audio_util.h"
 #include "modules/audio_processing/audio_processing_impl.h"
 #include "modules/audio_processing/file_mix.h"
@@ -11,6 +10,7 @@
 #include "modules/audio_processing/intelligibility/intelligibility_enhancer.h"
 #include "modules/audio_processing/stages/pitch_smoother.h"
 #include "modules/audio_processing/transient/transient_suppressor.h"
+#include "profile/device_profile.h"
 
 namespace VoctaRTC {
 namespace {

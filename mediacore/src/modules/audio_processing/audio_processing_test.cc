@@ -6,8 +6,8 @@
 
 #include <filesystem>
 
-#include "chat_engine/profile/device_profile.h"
 #include "modules/audio_processing/testing/streams.h"
+#include "profile/device_profile.h"
 #include "testing/sounds/room.h"
 #include "testing/sounds/sounds.h"
 

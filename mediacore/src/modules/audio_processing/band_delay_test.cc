@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "chat_engine/profile/device_profile.h"
 #include "modules/audio_processing/testing/streams.h"
+#include "profile/device_profile.h"
 #include "testing/sounds/sounds.h"
 
 namespace VoctaRTC {

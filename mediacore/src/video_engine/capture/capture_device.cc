@@ -4,8 +4,8 @@
 #include <string_view>
 #include <utility>
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
+#include "profile/device_profile.h"
 #include "video_engine/capture/pipeline_manager.h"
 
 namespace vocta::media {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "chat_engine/profile/device_profile.h"
+#include "profile/device_profile.h"
 #include "video_engine/participants/participant_manager.h"
 
 namespace vocta::media {

@@ -3,10 +3,10 @@
 #include <atomic>
 #include <cstring>
 
-#include "chat_engine/profile/device_profile.h"
 #include "platform/living_objects.h"
 #include "platform/simulated_camera.h"
 #include "platform/simulated_desktop.h"
+#include "profile/device_profile.h"
 #include "video_engine/capture/yuv_processor.h"
 #include "video_engine/frame_observer.h"
 #include "video_engine/looped_video_test.h"

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "chat_engine/profile/device_profile.h"
+#include "profile/device_profile.h"
 #include "system_wrappers/logging/jtag.h"
 #include "system_wrappers/tick_time.h"
 #include "video_engine/capture/frame_cropping.h"

@@ -1,7 +1,7 @@
 #include "video_engine/receive/receive_pipeline.h"
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
+#include "profile/device_profile.h"
 
 namespace vocta::media {
 

@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
+#include "profile/device_profile.h"
 #include "system_wrappers/logging/jtag.h"
 #include "video_engine/frame_observer.h"
 #include "video_engine/participants/participant_manager.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
+#include "profile/device_profile.h"
 #include "system_wrappers/logging/jtag.h"
 
 namespace vocta::media {

@@ -1,7 +1,7 @@
 #include "video_engine/send/send_transport.h"
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
+#include "profile/device_profile.h"
 #include "system_wrappers/clock.h"
 
 namespace vocta::media {

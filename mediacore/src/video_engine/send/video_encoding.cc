@@ -5,8 +5,8 @@
 #include <mutex>
 #include <utility>
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
+#include "profile/device_profile.h"
 
 namespace vocta::media {
 

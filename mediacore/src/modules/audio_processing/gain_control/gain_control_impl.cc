@@ -4,7 +4,7 @@
 #include <numeric>
 #include <optional>
 
-#include "chat_engine/profile/device_profile.h"
+#include "profile/device_profile.h"
 
 namespace VoctaRTC {
 namespace {

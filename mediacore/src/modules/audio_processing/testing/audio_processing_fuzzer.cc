@@ -5,8 +5,8 @@
 #include <cstdlib>
 #include <random>
 
-#include "chat_engine/profile/device_profile.h"
 #include "modules/audio_processing/testing/streams.h"
+#include "profile/device_profile.h"
 #include "testing/fuzzing/fuzzer.h"
 
 namespace VoctaRTC {

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
+#include "profile/device_profile.h"
 #include "testing/transport/transport_tools.h"
 
 namespace VoctaRTC::test {

@@ -2,7 +2,6 @@
 
 #include <iterator>
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
 #include "modules/video_coding/codecs/h264/av_decoder.h"
 #include "modules/video_coding/codecs/h264/av_encoder.h"
@@ -10,6 +9,7 @@
 #include "modules/video_coding/codecs/h264/hardware/hardware_encoder.h"
 #include "modules/video_coding/codecs/vp8/vp8.h"
 #include "modules/video_coding/video_coding.h"
+#include "profile/device_profile.h"
 #include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {

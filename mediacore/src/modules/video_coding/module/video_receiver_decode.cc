@@ -1,8 +1,8 @@
 // The receiver's way from a packet to a picture.
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
 #include "modules/video_coding/module/video_receiver.h"
+#include "profile/device_profile.h"
 #include "system_wrappers/logging/event_tracer.h"
 #include "system_wrappers/logging/jtag.h"
 #include "system_wrappers/logging/trace.h"

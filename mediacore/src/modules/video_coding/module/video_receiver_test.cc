@@ -1,8 +1,8 @@
 #include <random>
 #include <thread>
 
-#include "chat_engine/profile/device_profile.h"
 #include "modules/video_coding/module/test_module.h"
+#include "profile/device_profile.h"
 #include "system_wrappers/threads/thread_wrapper.h"
 
 namespace VoctaRTC::module_testing {

@@ -3,8 +3,8 @@
 #include <filesystem>
 #include <future>
 
-#include "chat_engine/profile/device_profile.h"
 #include "modules/video_coding/module/test_module.h"
+#include "profile/device_profile.h"
 
 namespace VoctaRTC::module_testing {
 namespace {

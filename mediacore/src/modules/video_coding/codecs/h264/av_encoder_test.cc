@@ -4,11 +4,11 @@
 
 #include <array>
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
 #include "modules/video_coding/codecs/h264/resolution_ladder.h"
 #include "modules/video_coding/codecs/h264/stream_settings.h"
 #include "modules/video_coding/codecs/h264/testing/streams.h"
+#include "profile/device_profile.h"
 #include "testing/pictures/patterns.h"
 #include "testing/pictures/video_frames.h"
 

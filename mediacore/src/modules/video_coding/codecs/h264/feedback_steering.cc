@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "chat_engine/profile/device_profile.h"
 #include "common_video/video_mode.h"
 #include "modules/video_coding/codecs/h264/stream_settings.h"
+#include "profile/device_profile.h"
 #include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {

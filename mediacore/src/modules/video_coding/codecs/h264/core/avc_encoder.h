@@ -7,7 +7,9 @@
 #include "modules/video_coding/codecs/h264/core/avc_config.h"
 #include "modules/video_coding/codecs/h264/core/long_term_control.h"
 
-// One H.264 stream from our x264: each call gives the access unit of its own picture. One thread at a time.
+// One H.264 stream from our x264: each call gives the access unit of its own picture. One thread at a time. The
+// handle that the AVCEncoder_ operations take is an AvcEncoder. AVEncoder sits on them, with a stream for each
+// size that it sends.
 //
 // A stream has three counters. The picture number counts what reaches x264, dropped pictures too; the
 // reference SEI and the receivers' reports use it. frame_num counts reference pictures. The picture order

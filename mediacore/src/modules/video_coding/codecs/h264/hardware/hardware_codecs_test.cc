@@ -2,12 +2,12 @@
 
 #include <array>
 
-#include "chat_engine/profile/device_profile.h"
 #include "modules/video_coding/codecs/h264/hardware/hardware_decoder.h"
 #include "modules/video_coding/codecs/h264/hardware/hardware_encoder.h"
 #include "modules/video_coding/codecs/h264/testing/streams.h"
 #include "platform/living_objects.h"
 #include "platform/simulated_video_toolbox.h"
+#include "profile/device_profile.h"
 #include "testing/pictures/footage.h"
 #include "testing/pictures/patterns.h"
 #include "testing/pictures/stock_codecs.h"

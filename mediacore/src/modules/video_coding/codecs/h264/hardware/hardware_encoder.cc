@@ -1,8 +1,8 @@
 #include "modules/video_coding/codecs/h264/hardware/hardware_encoder.h"
 
-#include "chat_engine/profile/device_profile.h"
 #include "modules/rtp_rtcp/back_channel/bc_manager.h"
 #include "modules/video_coding/codecs/h264/hardware/video_toolbox_encoder.h"
+#include "profile/device_profile.h"
 
 namespace VoctaRTC {
 namespace {

@@ -1,4 +1,4 @@
-#include "chat_engine/profile/device_profile.h"
+#include "profile/device_profile.h"
 
 #include <algorithm>
 #include <iterator>

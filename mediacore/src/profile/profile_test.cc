@@ -3,8 +3,8 @@
 #include <string>
 #include <thread>
 
-#include "chat_engine/profile/device_profile.h"
-#include "chat_engine/profile/json_wrapper.h"
+#include "profile/device_profile.h"
+#include "profile/json_wrapper.h"
 
 namespace vocta::profile {
 namespace {

@@ -1,4 +1,4 @@
-#include "chat_engine/profile/json_wrapper.h"
+#include "profile/json_wrapper.h"
 
 #include <cjson/cJSON.h>
 

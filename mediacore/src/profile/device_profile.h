@@ -3,7 +3,7 @@
 #include <mutex>
 #include <string>
 
-#include "chat_engine/profile/json_wrapper.h"
+#include "profile/json_wrapper.h"
 
 // The live profile: one JSON document for the process, whose "audioEngine" section holds the settings of the
 // device and the wishes of the application. Everyone reads a setting each time it's needed, so a change
