@@ -331,6 +331,7 @@ void CallContext::onPreview(bool start) {
   const bool isIdle = m_state == CallState::kIdle;
   if (start && !isIdle) {
     log(kLogError, "API call failed to start video preview due to not in idle mode");
+    m_parameters.video.preview.set(m_previewHold.isTaken());  // else the camera may outlast the call
     notifier.onApiCallExecuted("rtc.api.start_preview", -kErrorRefused);
     return;
   }
@@ -425,6 +426,7 @@ int CallContext::setRemoteVideoStream(const JsonValue& choice) {
   const uint32_t uid = choice.getUInt("uid", 0);
   const int streamType = choice.getInt("stream", -1);
   if (uid == 0 || streamType < 0 || streamType > kMaxStreamType) return -kErrorInvalidArgument;
+  if (m_state != CallState::kCall) return -kErrorNotReady;
   switchRemoteVideoStream(uid, streamType);
   return 0;
 }

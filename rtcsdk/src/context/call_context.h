@@ -76,6 +76,7 @@ class MediaEngineHold {
   void giveBack() {
     if (std::exchange(m_held, false)) m_engine.delRef();
   }
+  bool isTaken() const { return m_held; }
 
  private:
   MediaEngineRef& m_engine;

@@ -162,6 +162,7 @@ TEST_F(CallContextTest, ChecksSettingsBeforeStoringThem) {
       {"rtc.video.profile", "[40, true]", 0, "[40,true]"},
       {"rtc.video.set_remote_video_stream", R"({"uid": 0, "stream": 1})", -2, ""},
       {"rtc.video.set_remote_video_stream", R"({"uid": 5, "stream": 4})", -2, ""},
+      {"rtc.video.set_remote_video_stream", R"({"uid": 5, "stream": 1})", -3, ""},  // outside a call
       {"rtc.api.start_recording_service", "\"\"", -2, ""},
       {"rtc.api.video.stop_play_stream", "true", -2, ""},
   };
@@ -235,6 +236,9 @@ TEST_F(CallContextTest, TheMediaEngineLivesAsLongAsSomebodyHoldsIt) {
   call.joinChannel(request());
   set(R"({"rtc.video.preview": false})");
   EXPECT_TRUE(mediaEngine);
+  // None begins there.
+  set(R"({"rtc.video.preview": true})");
+  EXPECT_EQ(get("rtc.video.preview"), "false");
   call.leaveChannel();
   EXPECT_FALSE(mediaEngine);
 }

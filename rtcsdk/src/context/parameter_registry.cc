@@ -44,6 +44,7 @@ constexpr const char* kApplicationOnlyKeys[] = {
     "che.audio.stop_file_as_playout",
     "che.audio.start_file_as_record",
     "che.audio.set_capture_raw_audio_format",
+    "che.audio.set_playback_device",
     "che.audio.set_recording_device",
     "che.audio.test.start_playback_device",
     "che.video.local.camera_id",

@@ -59,7 +59,6 @@ void ReportService::onServerResolved(int error, const std::vector<std::string>& 
 
 void ReportService::onNetworkChanged(bool ipv6OnlyChanged, int32_t, int32_t) {
   if (ipv6OnlyChanged) m_socket.close();
-  if (m_servers.addresses.empty()) lookUpServer();
 }
 
 int ReportService::sendReport(std::span<const uint8_t> report, int retries) {
@@ -109,6 +108,7 @@ int ReportService::openSocket() {
 }
 
 void ReportService::onResendTimer() {
+  if (m_servers.addresses.empty()) lookUpServer();
   resendPending();
   if (m_pendingReports.empty()) m_resendTimer.reset();
 }

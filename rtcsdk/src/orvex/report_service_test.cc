@@ -146,9 +146,7 @@ TEST_F(ReportServiceTest, ReportsWaitForTheHostsAddress) {
   servers = {.host = "reports.test", .port = collector.address().port()};
   EXPECT_EQ(service().sendReport(kReport, 2), -4);
   EXPECT_EQ(countAfter(20), 0u);
-  EXPECT_EQ(dns.questions.size(), 1u);
   dns.hosts = {{"reports.test", {"127.0.0.1"}}};
-  context->networkMonitor().update({.nameServers = {dns.text}, .type = kNetwork4G});
   EXPECT_EQ(countAfter(10), 1u);
   EXPECT_EQ(service().pendingCount(), 0u);
 }
