@@ -546,6 +546,12 @@ TEST_F(VideoBridgeTest, WhoHasNoVoiceIsSeenAllTheSame) {
   EXPECT_EQ(listener->sendVideoPacket(picture()), 0);
 }
 
+TEST_F(VideoBridgeTest, TheCameraIsAskedForWhileAShareRuns) {
+  isCapturing = true;
+  EXPECT_CALL(video, startCapture(nullptr));
+  join();
+}
+
 TEST_F(VideoBridgeTest, ThePreviewGoesOnWhenTheKindOfCallChanges) {
   ON_CALL(engine, setObjectParameter(StrEq("che.engine_mode"), _)).WillByDefault([this](auto...) {
     isCapturing = false;  // since the engine begins anew

@@ -84,7 +84,7 @@ int ChatEngineWrapper::startCapture() {
   }
   if (m_videoEngine->isCapturing() && m_chosenCodec == m_context.parameters().video.codec()) {
     log(kLogInfo, "[che] startLocalVideo: video capture has been enabled");
-    return 0;
+    return m_videoEngine->startCapture(nullptr);  // if it is a share that runs, the camera comes after it
   }
   if (const int error = beginCapture()) return error;
   const int result = m_videoEngine->startLocalRender();
