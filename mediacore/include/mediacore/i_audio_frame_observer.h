@@ -11,6 +11,10 @@ namespace vocta::media {
 //   "che.audio.set_capture_raw_audio_format": {"sampleRate": 16000, "channelCnt": 1, "mode": 1}
 //   "che.audio.set_render_raw_audio_format": {"sampleRate": 16000, "channelCnt": 1, "mode": 0}
 // In mode 0 the observer reads the sound, in mode 1 it writes it, in mode 2 it does both.
+//
+// An application that brings and takes all sound itself also sets "che.audio.external_device". All three are
+// set before each call, even if they were for the last one: without the device, and with none in the machine,
+// the call has no sound and the error is "media engine failed to start call".
 class IAudioFrameObserver {
  public:
   struct AudioFrame {
