@@ -106,6 +106,13 @@ TEST_F(AVEncoderTest, RepeatsKeyFramesUntilOneIsConfirmed) {
   EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 0);
 }
 
+TEST_F(AVEncoderTest, ConfirmationAlsoCountsWhenAKeyFrameIsDue) {
+  Start(160, 96);
+  EXPECT_EQ(Run(5, 0), "K----");
+  ReportPicture(managers_[0], 0, true);
+  EXPECT_EQ(Run(2, 0), "pp");
+}
+
 TEST_F(AVEncoderTest, WithoutReportsAKeyFrameComesForANewcomerAtOnce) {
   g_tv_fec = false;
   Start(160, 96);

@@ -141,9 +141,11 @@ FeedbackSteering::Action FeedbackSteering::ChooseAction(AvcEncoder* encoder, boo
   }
   if (quick_key_frame_) return Action::kKeyFrame;
   if (!link_.connected) {
-    if (!last_key_frame_ms_ || now_ms - *last_key_frame_ms_ >= key_frame_wait_ms_) return Action::kKeyFrame;
-    if (!receivers_.ConfirmsConnection(first_key_frame_, last_key_frame_, last_frame))
-      return Action::kHoldBack;
+    // A confirmation counts for one picture only, also if another key frame is due just then.
+    if (!receivers_.ConfirmsConnection(first_key_frame_, last_key_frame_, last_frame)) {
+      const bool waits = last_key_frame_ms_ && now_ms - *last_key_frame_ms_ < key_frame_wait_ms_;
+      return waits ? Action::kHoldBack : Action::kKeyFrame;
+    }
     link_.connected = true;
     Trace::Add(kTraceInfo, kTraceVideo, -1, "H264Encoder : Connection Success");
   }

@@ -46,10 +46,10 @@ std::optional<FeedbackSteering::Decision> FeedbackSteering::Prepare(const Encode
 
   // A request that comes right after a key frame has crossed it on the way.
   bool key_frame = key_frame_requested || quick_key_frame_ || (intra_request && !last_sent_was_key_);
-  if (!connected_ && !key_frame) {
-    key_frame = KeyFrameIsDue(now_ms);
-    if (wants_smaller_picture_) return std::nullopt;
-    if (!key_frame && !Connect(pool.frame_number())) return std::nullopt;
+  // A confirmation counts for one picture only, also if another key frame is due just then.
+  if (!connected_ && !key_frame && !Connect(pool.frame_number())) {
+    if (!KeyFrameIsDue(now_ms)) return std::nullopt;
+    key_frame = true;
   }
   ChooseRates(key_frame);
   limiter_.update_frame_time(now_ms, frame_rate_);
@@ -109,7 +109,7 @@ bool FeedbackSteering::KeyFrameIsDue(int64_t now_ms) {
   if (now_ms - *last_key_frame_ms_ < std::max<int64_t>(key_frame_wait_ms_, way_ms)) return false;
   wants_smaller_picture_ = way_ms > key_frame_wait_ms_;
   last_key_frame_ms_.reset();
-  return true;
+  return !wants_smaller_picture_;
 }
 
 bool FeedbackSteering::Connect(int frame_number) {

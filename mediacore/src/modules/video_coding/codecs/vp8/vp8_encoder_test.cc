@@ -68,6 +68,12 @@ TEST_F(Vp8EncoderTest, SendsOnlyKeyFramesUntilOneIsConfirmed) {
   EXPECT_EQ(stats.failed_encodes, 99);
 }
 
+TEST_F(Vp8EncoderTest, ConfirmationAlsoCountsWhenAKeyFrameIsDue) {
+  EXPECT_EQ(Unconfirmed(sender_, 6), ".K....");
+  ReportPicture(sender_.manager, 0, true);
+  EXPECT_EQ(Unconfirmed(sender_, 2), "dd");
+}
+
 TEST_F(Vp8EncoderTest, ReceiverThatJoinsLateGetsEveryPicture) {
   Sender sender(CodecSettings(160, 96, 200));
   Unconfirmed(sender, 900);
