@@ -5,7 +5,9 @@
 #include <unistd.h>
 
 #include <array>
+#include <map>
 #include <optional>
+#include <set>
 #include <thread>
 
 namespace vocta::rtc::testing {
@@ -40,7 +42,8 @@ class BareClient {
   }
 
   // Asks the directory and logs in; answers the channel.
-  uint32_t join(const LocalServers& servers, uint32_t uid) {
+  uint32_t join(const LocalServers& servers, uint32_t uid,
+                const std::map<uint32_t, std::string>& properties = {}) {
     VocsCreateChannelRequest question;
     question.key = "app";
     question.channelName = "room";
@@ -52,6 +55,7 @@ class BareClient {
     VosLoginRequest login;
     login.cid = channel->cid;
     login.uid = uid;
+    login.properties = properties;
     login.ticket = channel->servers[0].ticket;
     send(channel->servers[0].port, login);
     const auto response = receive<VosLoginResponse>();
@@ -184,6 +188,30 @@ TEST(LocalServersTest, AUserMayHaveALineOfTheirOwn) {
   EXPECT_FALSE(ping(ann, 1, 100));
   servers.setLine(1, Way::kToRelay, {});
   EXPECT_TRUE(ping(ann, 1));
+}
+
+TEST(LocalServersTest, BroadcastersHearWhatTheirLineCarries) {
+  constexpr uint8_t kPictureReport = 8, kNetworkReport = 4;
+  LocalServers servers;
+  BareClient ann;
+  VosVideoPacket packet;
+  packet.cid = ann.join(servers, 1, {{12, "1"}});
+  packet.uid = 1;
+  packet.payload = "picture";
+  packet.info = {.frameNumber = 1, .framePackets = 2};
+  std::set<int> kinds;
+  while (kinds.size() < 2) {
+    ann.send(servers.relayPort(), packet);
+    ++packet.seq;
+    packet.senderClock += 10;
+    packet.info.frameNumber = 1 + packet.seq / 2;
+    if (packet.seq % 2) continue;
+    const auto report = ann.receive<VosRtcpFromVos>();
+    ASSERT_TRUE(report);
+    ASSERT_EQ(report->user, 1u);
+    kinds.insert(report->rtcp.at(2) & 0x7f);
+  }
+  EXPECT_EQ(kinds, (std::set<int>{kPictureReport, kNetworkReport}));
 }
 
 }  // namespace

@@ -47,6 +47,12 @@ bool isRelayed(uint16_t uri) {
   }
 }
 
+bool isLive(const VosLoginRequest& request) {
+  constexpr uint32_t kMode = 12;
+  const auto mode = request.properties.find(kMode);
+  return mode != request.properties.end() && mode->second != "0";
+}
+
 template <class VideoMessage>
 std::optional<VosVideoInfo> videoInfoIn(std::span<const uint8_t> datagram, uint16_t uri) {
   if (uri != VideoMessage::kMessageUri) return std::nullopt;
@@ -91,6 +97,7 @@ void MediaRelay::receive(std::span<const uint8_t> datagram, const Endpoint& from
   if (uri == VosAudioPacket::kMessageUri || uri == VosAudioRexferPacket::kMessageUri)
     ++member.audio.serverReceived;
   if (isVideo(uri)) ++member.video.serverReceived;
+  if (uri == VosVideoPacket::kMessageUri && member.uplink) reportUplink(datagram, uid, member);
   if (cid == kEchoChannel) {
     if (uri == VosAudioPacket::kMessageUri) echo(datagram, member);
   } else if (const auto answerUri = answerTo(uri)) {
@@ -111,7 +118,8 @@ void MediaRelay::login(Unpacker& unpacker, const Endpoint& from) {
   if (!ticketFits) response.result = VosLoginResponse::kTicketRefused;
   // Both sides count packets from the login on.
   if (response.result == VosLoginResponse::kJoined) {
-    m_channels[request->cid][{request->uid, from.socket}] = Member{.endpoint = from};
+    Member& member = m_channels[request->cid][{request->uid, from.socket}] = Member{.endpoint = from};
+    if (isLive(*request)) member.uplink.emplace();
   }
   sendMessage(m_send, from, response);
 }
@@ -178,6 +186,17 @@ void MediaRelay::answerRoleRequest(Unpacker& unpacker, const Member& member) {
   response.seq = request->seq;
   response.role = request->role;
   sendMessage(m_send, member.endpoint, response);
+}
+
+void MediaRelay::reportUplink(std::span<const uint8_t> datagram, uint32_t uid, Member& member) {
+  const auto packet = readMessage<VosVideoPacket>(Unpacker(datagram, 2));
+  if (!packet) return;
+  for (const UplinkMeter::Datagram& report : member.uplink->add(*packet)) {
+    VosRtcpFromVos message;
+    message.user = uid;
+    message.rtcp = {reinterpret_cast<const char*>(report.data()), report.size()};
+    sendMessage(m_send, member.endpoint, message);
+  }
 }
 
 void MediaRelay::echo(std::span<const uint8_t> datagram, Member& member) {

@@ -7,6 +7,7 @@
 #include "protocol/vos_messages.h"
 #include "testing/local_servers/endpoint.h"
 #include "testing/local_servers/stream_choice.h"
+#include "testing/local_servers/uplink_meter.h"
 
 namespace vocta::rtc::testing {
 
@@ -34,6 +35,7 @@ class MediaRelay {
     // Who asked this member to send something again, by the uri of the answer.
     std::map<uint16_t, std::set<uint32_t>> requesters;
     std::map<uint32_t, StreamChoice> streams;  // by the sender
+    std::optional<UplinkMeter> uplink;         // in a live broadcast
   };
   // A user who has come through two doors is two members.
   struct MemberId {
@@ -52,6 +54,7 @@ class MediaRelay {
   void chooseStream(uint32_t requester, uint32_t sender, uint32_t streamType, Member& member,
                     const Channel& channel);
   void answerRoleRequest(Unpacker& unpacker, const Member& member);
+  void reportUplink(std::span<const uint8_t> datagram, uint32_t uid, Member& member);
   void echo(std::span<const uint8_t> datagram, Member& member);
   void relay(std::span<const uint8_t> datagram, uint16_t uri, MemberId sender, Channel& channel);
   void relayRequest(std::span<const uint8_t> datagram, uint16_t answerUri, uint32_t sender, Channel& channel);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 namespace vocta::rtc::netob::broadcasting {
 namespace {
@@ -14,6 +15,7 @@ struct Tier {
   uint32_t holdMs;
 };
 constexpr uint32_t kAlways = 0;
+constexpr uint32_t kHarmlessLoss = 2;  // percent; radio links lose as much now and then
 
 // The first row that holds is the tier. Small pictures that find none keep the profile's own rate.
 // clang-format off
@@ -96,8 +98,25 @@ uint32_t FrameRateControl::resolutionClass() const {
   return size == std::end(kControlledSizes) ? 0 : size->resolutionClass;
 }
 
-std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint64_t nowMs) {
-  if (!resolutionClass() || !videoLink.txLoss().isFull()) return std::nullopt;
+// The encoder's target can't rise above the profile's bitrate, so it says no more about a line that bears
+// that.
+bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) const {
+  constexpr int32_t kRounding = 1;
+  const History<uint32_t>& loss = videoLink.txLoss();
+  if (loss.empty() || loss.newest() > kHarmlessLoss) return false;
+  return !loss.isFull() || static_cast<int32_t>(targetKbps) + kRounding >= m_profile.bitrateKbps;
+}
+
+std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint32_t targetKbps,
+                                                uint64_t nowMs) {
+  if (!resolutionClass()) return std::nullopt;
+  if (bearsProfile(videoLink, targetKbps)) {
+    m_level = 1;
+    m_holdUntilMs = nowMs;
+    const bool isSent = std::exchange(m_frameRate, m_profile.frameRate) == m_profile.frameRate;
+    return isSent ? std::nullopt : std::optional(m_frameRate);
+  }
+  if (!videoLink.txLoss().isFull()) return std::nullopt;
   if (!m_holdUntilMs) m_holdUntilMs = nowMs;
   if (nowMs < m_holdUntilMs) return std::nullopt;
 
@@ -106,11 +125,11 @@ std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint
     return m_profile.frameRate >= row.leastProfileRate &&
            (row.aboveKbps == kAlways || videoLink.bandwidthExceeds(row.aboveKbps));
   });
-  if (tier == tiers.end()) return m_appliedFrameRate = m_profile.frameRate;
-  if (tier->level == m_level && tier->frameRate == m_appliedFrameRate) return std::nullopt;
+  if (tier == tiers.end()) return m_frameRate = m_profile.frameRate;
+  if (tier->level == m_level && tier->frameRate == m_frameRate) return std::nullopt;
   m_level = tier->level;
   m_holdUntilMs = nowMs + tier->holdMs;
-  return m_appliedFrameRate = tier->frameRate;
+  return m_frameRate = tier->frameRate;
 }
 
 int FrameRateControl::bandwidthGrade(const LinkStats& videoLink) const {

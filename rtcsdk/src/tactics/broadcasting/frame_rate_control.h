@@ -18,8 +18,11 @@ class FrameRateControl {
   // 0 for all others.
   uint32_t resolutionClass() const;
 
-  // The frame rate to apply now, if any. Nothing happens before the link has sixteen samples.
-  std::optional<int32_t> update(const LinkStats& videoLink, uint64_t nowMs);
+  // Five until the line is known.
+  int32_t frameRate() const { return m_frameRate; }
+  // The frame rate to apply now, if any. `targetKbps` is what the encoder aims at. The link's bandwidth
+  // counts from its sixteenth sample on, and only where it is less than the profile asks for.
+  std::optional<int32_t> update(const LinkStats& videoLink, uint32_t targetKbps, uint64_t nowMs);
 
   // From 1 (ample for the profile) to 5; 0 when even the least is not reached, or nothing is known.
   int bandwidthGrade(const LinkStats& videoLink) const;
@@ -30,10 +33,11 @@ class FrameRateControl {
 
  private:
   uint32_t pixels() const;
+  bool bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) const;
 
   VideoSettings m_profile;
   uint32_t m_level = 1;
-  std::optional<int32_t> m_appliedFrameRate;
+  int32_t m_frameRate = 5;
   uint64_t m_holdUntilMs = 0;
 };
 

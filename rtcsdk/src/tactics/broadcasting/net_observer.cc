@@ -10,7 +10,6 @@ namespace vocta::rtc::netob::broadcasting {
 namespace {
 
 constexpr int32_t kDefaultBadLoss = 30;
-constexpr int32_t kFirstFrameRate = 5;  // until the line is known
 
 int grade(uint32_t loss) {
   constexpr uint32_t kHighestLosses[] = {5, 10, 15, 20};  // of grade 1, 2, ...
@@ -29,11 +28,18 @@ uint32_t NetObserver::SentPackets::takeKbps() {
   return std::exchange(m_bytes, 0) * 4 / 1000;
 }
 
-NetObserver::NetObserver(CallContext& context) : NetObserverBase(context, kDefaultBadLoss) {}
+NetObserver::NetObserver(CallContext& context) : NetObserverBase(context, kDefaultBadLoss) {
+  context.signals().linkJoined.connect(this, &NetObserver::onLinkJoined);
+}
 
 // With a preview, the media engine outlives the broadcast.
 NetObserver::~NetObserver() {
-  if (m_frameRate.resolutionClass()) setVideoSettings({.autoResize = 1});
+  if (m_frameRate.resolutionClass()) {
+    VideoSettings profile;
+    m_context.getVideoProfile(profile);
+    setVideoSettings({.autoResize = 1});
+    setVideoSettings({.frameRate = profile.frameRate});
+  }
   log(kLogDebug, "[tactics] NetObserver disconstructor........");
 }
 
@@ -60,11 +66,16 @@ void NetObserver::onJoinChannel(const JoinChannelCommand&) {
   const bool needHandle = m_frameRate.resolutionClass();
   if (needHandle) {
     setVideoSettings({.autoResize = 0});
-    setVideoSettings({.frameRate = kFirstFrameRate});
+    setVideoSettings({.frameRate = m_frameRate.frameRate()});
   }
   reportJoin(profile);
   log(kLogInfo, "[tactics] version:%s maxBitrate:%d %dX%d %d fps needHandle:%s", kSdkVersion,
       profile.bitrateKbps, profile.width, profile.height, profile.frameRate, needHandle ? "1" : "0");
+}
+
+// Without a preview the camera has just started, at the profile's frame rate.
+void NetObserver::onLinkJoined(int) {
+  if (m_frameRate.resolutionClass()) setVideoSettings({.frameRate = m_frameRate.frameRate()});
 }
 
 // --- Losses and grades
@@ -123,7 +134,7 @@ void NetObserver::logVideoStat(const VideoStatsReport& report) {
 
 void NetObserver::handleVideoBandwidth(uint32_t estimateKbps) {
   const uint64_t now = steadyMs();
-  const std::optional<int32_t> frameRate = m_frameRate.update(m_videoLinkStats, now);
+  const std::optional<int32_t> frameRate = m_frameRate.update(m_videoLinkStats, estimateKbps, now);
   if (!frameRate) return;
   setVideoSettings({.frameRate = *frameRate});
   log(kLogInfo, "[tactics] handle videobwe:%u fps:%u mode:%u m_iVideod_bw:%u now:%llu %llu", estimateKbps,

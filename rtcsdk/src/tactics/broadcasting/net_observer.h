@@ -40,6 +40,7 @@ class NetObserver : public NetObserverBase {
   bool reportsSummaries() const override { return false; }
   std::string fecText() const override { return {}; }
   void onJoinChannel(const JoinChannelCommand& request) override;
+  void onLinkJoined(int linkId);
   void onLinkQos(uint32_t linkId, const LinkQuality& quality) override;
   void onVideoStat(const std::shared_ptr<VideoStatsReport>& report) override;
 

@@ -31,14 +31,22 @@ class BroadcastingTest : public TacticsTest {
   }
 };
 
+// The profile has 30 frames and 600 kbit/s.
 TEST_F(BroadcastingTest, BeginsWithFiveFramesAndThenFollowsTheLine) {
+  constexpr LinkQuality kLossy = {.videoTxLoss = 5};
   ASSERT_THAT(videoSettings, SizeIs(2));
   EXPECT_EQ(videoSettings[0].autoResize, 0);
   EXPECT_EQ(videoSettings[1].frameRate, 5);
   EXPECT_THAT(reporter.texts, ElementsAre(HasSubstr(" poor:30 chanMode:0 fps:30 resolution:640X360")));
 
+  signals.linkJoined(0);
+  ASSERT_THAT(videoSettings, SizeIs(3)) << "the camera may have started meanwhile";
+  EXPECT_EQ(videoSettings[2].frameRate, 5);
+
   EXPECT_THAT(videoReports(8, 900), IsEmpty());
-  linkSamples(16, {});
+  linkSamples(1, kLossy);
+  EXPECT_THAT(videoReports(1, 900), IsEmpty());
+  linkSamples(15, kLossy);
   EXPECT_THAT(videoReports(1, 900), ElementsAre(30));
   wait(10'000);
   EXPECT_THAT(videoReports(2, 300), ElementsAre(8));
@@ -48,12 +56,23 @@ TEST_F(BroadcastingTest, BeginsWithFiveFramesAndThenFollowsTheLine) {
   EXPECT_THAT(videoReports(3, 900), ElementsAre(30));
 }
 
+TEST_F(BroadcastingTest, KeepsTheProfilesFrameRateWhereTheLineBearsThat) {
+  linkSamples(1, {});
+  EXPECT_THAT(videoReports(2, 200), ElementsAre(30));  // the start is over
+  linkSamples(15, {});
+  EXPECT_THAT(videoReports(8, 300), ElementsAre(3));
+  EXPECT_THAT(videoReports(3, 599), ElementsAre(30));
+  linkSamples(1, {.videoTxLoss = 5});
+  EXPECT_THAT(videoReports(3, 599), ElementsAre(8));
+}
+
 TEST_F(BroadcastingTest, UnusualSizesAreLeftAloneAndListenersHaveNoEngine) {
   set(R"({"rtc.video.profile": [60, false]})");
   videoSettings.clear();
   join();
-  ASSERT_THAT(videoSettings, SizeIs(1));
-  EXPECT_EQ(videoSettings[0].autoResize, 1) << "from the end of the call before";
+  ASSERT_THAT(videoSettings, SizeIs(2)) << "from the end of the call before";
+  EXPECT_EQ(videoSettings[0].autoResize, 1);
+  EXPECT_EQ(videoSettings[1].frameRate, 15);
   linkSamples(16, {});
   EXPECT_THAT(videoReports(9, 300), IsEmpty());
   call.setClientRole(kRoleAudience);
@@ -74,13 +93,14 @@ TEST(FrameRateControlTest, EachSizeHasItsTiers) {
       {1280, 720, 30, {981, 980, 621, 380}, {30, 24, 15, 5}},
   };
   for (const auto& [width, height, profileRate, kbps, applied] : kCases) {
-    FrameRateControl control({.width = width, .height = height, .frameRate = profileRate});
+    FrameRateControl control(
+        {.width = width, .height = height, .bitrateKbps = 2000, .frameRate = profileRate});
     LinkStats link;
     for (int i = 0; i < 16; ++i) link.addSample(0, 0, 0);
     std::vector<int32_t> rates;
     for (uint32_t sample : kbps) {
       for (int i = 0; i < 8; ++i) link.addBandwidthSample(sample);
-      rates.push_back(control.update(link, 100'000 * (rates.size() + 1)).value_or(0));
+      rates.push_back(control.update(link, sample, 100'000 * (rates.size() + 1)).value_or(0));
     }
     EXPECT_EQ(rates, applied) << width << " at " << profileRate;
   }

@@ -42,7 +42,6 @@ BcManager::BcManager(const BcManager& other) : BcManager(0) {
   std::scoped_lock hold(other.lock_);
   state_ = other.state_;
   rates_ = other.rates_;
-  actual_send_bitrates_ = other.actual_send_bitrates_;
 }
 
 void BcManager::Reset() {
@@ -198,10 +197,8 @@ void BcManager::SetTargetSendRate(uint32_t kbps) {
   rates_.settings.saved_bandwidth = kbps;
 }
 
-void BcManager::ActualSendBitrate(int32_t first, int32_t second) {
-  std::scoped_lock hold(lock_);
-  if (first >= 0) actual_send_bitrates_[0] = first;
-  if (second >= 0) actual_send_bitrates_[1] = second;
+void BcManager::ActualSendBitrate(int32_t, int32_t resent_kbps) {
+  if (resent_kbps >= 0) Write(rates_.resent_rate, resent_kbps);
 }
 
 int32_t BcManager::GetUplinkFreezeTime() {

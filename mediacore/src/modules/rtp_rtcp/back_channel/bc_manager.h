@@ -135,8 +135,9 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   // With 0, the picture's size decides.
   void SetMaxBandwidthSend(uint32_t kbps) { Write(rates_.settings.max_bandwidth_send, kbps); }
   void SetAudioBitRateHeadroom(int32_t bps) { Write(rates_.audio_bitrate_headroom, bps); }
-  // What the SDK has sent; a negative value leaves the previous one.
-  void ActualSendBitrate(int32_t first, int32_t second);
+  // What the SDK sends afresh, which no decision needs, and what it sends again. A negative value leaves the
+  // previous one.
+  void ActualSendBitrate(int32_t fresh_kbps, int32_t resent_kbps);
   // Each since it was last asked for; the time is in ms.
   int32_t GetUplinkFreezeTime();
   uint32_t GetUplinkFreezeCount();
@@ -218,7 +219,6 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   std::unique_ptr<MessageDispatcher> dispatcher_;
   State state_;
   SendRateControl rates_;
-  std::array<int32_t, 2> actual_send_bitrates_ = {};
 };
 
 }  // namespace VoctaRTC

@@ -175,6 +175,24 @@ TEST_F(BcManagerTest, CountsFreezesOfABroadcast) {
   EXPECT_EQ(manager_.GetUplinkFreezeCount(), 0u);
 }
 
+TEST_F(BcManagerTest, ABroadcastFitsIntoALineTooNarrowForIt) {
+  profile::SetProfile(R"({"audioEngine":{"applicationMode":1}})");
+  Decide({.bandwidth_kbps = 300});
+  EXPECT_EQ(manager_.GetTargetSendRate(), 199u);
+  manager_.ActualSendBitrate(-1, 50);
+  const struct {
+    NetworkReport report;
+    uint32_t send_rate;
+  } steps[] = {{{.bandwidth_kbps = 190}, 216},  // others lose packets, behind the relay
+               {{.bandwidth_kbps = 180, .loss = 0.1, .delay_trend_ms = -200}, 71},
+               {{.bandwidth_kbps = 70}, 86},
+               {{.bandwidth_kbps = 80}, 152}};
+  for (const auto& step : steps) {
+    Decide(step.report);
+    EXPECT_EQ(manager_.GetTargetSendRate(), step.send_rate);
+  }
+}
+
 TEST_F(BcManagerTest, RestoresItsRateAfterAResetOutsideTheFecMode) {
   g_tv_fec = false;
   manager_.SetTargetSendRate(640);

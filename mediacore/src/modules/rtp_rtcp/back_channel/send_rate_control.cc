@@ -82,6 +82,9 @@ struct BroadcastFloor {
 constexpr BroadcastFloor kBroadcastFloors[] = {
     {225279, 100}, {407039, 200}, {921599, 300}, {std::numeric_limits<int32_t>::max(), 400}};
 
+// Where not even the floor fits. With a target of 0 the encoder would take its maximum.
+constexpr int64_t kLeastBroadcastRate = 40;
+
 struct Protection {
   double max_loss;
   int32_t fec_level;
@@ -124,8 +127,12 @@ BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, 
   }
   RebaseDelayWhenLow(pixels, tovu_app);
   ApplyCap(pixels, low_stream_share, tovu_app);
-  if (get(profile::kApplicationMode) == kApplicationModeLive) ApplyBroadcastFloor(pixels, now_ms);
+  if (get(profile::kApplicationMode) == kApplicationModeLive) {
+    ApplyBroadcastFloor(pixels, low_stream_share, now_ms);
+  }
   target_send_rate = std::max<int64_t>(UsedPartOf(estimate) - Headroom() - low_stream_share, 0);
+  // What viewers lose behind the relay is sent again on top, as long as the line bears it.
+  if (IsStrained()) target_send_rate -= std::min(resent_rate, target_send_rate / 2);
   RestoreAndSave();
   return ShareWithParity();
 }
@@ -141,6 +148,10 @@ void SendRateControl::StartEstimate() {
 // while the delay has grown.
 bool SendRateControl::HasFullQueue() const {
   return network.smoothed_loss > kOverflowLoss && DelayExcess() > kFullQueueMs;
+}
+
+bool SendRateControl::IsStrained() const {
+  return network.smoothed_loss > kOverflowLoss || DelayExcess() > kFullQueueMs;
 }
 
 void SendRateControl::FollowDelay() {
@@ -182,11 +193,15 @@ void SendRateControl::ApplyCap(int32_t pixels, int64_t low_stream_share, bool to
   estimate = std::min(estimate, EstimateFor(cap + low_stream_share + Headroom()));
 }
 
-void SendRateControl::ApplyBroadcastFloor(int32_t pixels, int64_t now_ms) {
+void SendRateControl::ApplyBroadcastFloor(int32_t pixels, int64_t low_stream_share, int64_t now_ms) {
   const auto row = std::ranges::lower_bound(kBroadcastFloors, pixels, {}, &BroadcastFloor::max_pixels);
   const int64_t floor = EstimateFor(row->rate + Headroom());
-  freeze.Update(estimate < floor || network.last_loss >= kHeavyLoss, now_ms);
-  estimate = std::max(estimate, floor);
+  const bool starved = estimate < floor;
+  freeze.Update(starved || network.last_loss >= kHeavyLoss, now_ms);
+  // A line that can't bear the floor lets the estimate climb back by itself.
+  below_floor = starved && (below_floor || IsStrained());
+  const int64_t least = EstimateFor(kLeastBroadcastRate + low_stream_share + Headroom());
+  estimate = std::max(estimate, below_floor ? least : floor);
 }
 
 void SendRateControl::RestoreAndSave() {

@@ -54,23 +54,27 @@ struct SendRateControl {
   RoundTripDelay round_trip;
   UplinkFreeze freeze;
   int32_t audio_bitrate_headroom = 0;  // bit/s
+  int64_t resent_rate = 0;             // of what was lost, beside the target
   int64_t estimate = 0;                // of the most that video could use
   int64_t target_send_rate = 0;
   int64_t target_bitrate = 0;  // the send rate without parity
   bool first_check = true;
+  bool below_floor = false;  // of broadcasts
   bool restore_pending = false;
 
  private:
   int64_t Headroom() const { return audio_bitrate_headroom / 1000; }
   int64_t DelayExcess() const { return network.delay_trend - network.min_delay_trend; }
   bool HasFullQueue() const;
+  // It loses packets, or they wait before it.
+  bool IsStrained() const;
 
   void StartEstimate();
   void FollowDelay();
   void BoundByReport(bool tovu_app);
   void RebaseDelayWhenLow(int32_t pixels, bool tovu_app);
   void ApplyCap(int32_t pixels, int64_t low_stream_share, bool tovu_app);
-  void ApplyBroadcastFloor(int32_t pixels, int64_t now_ms);
+  void ApplyBroadcastFloor(int32_t pixels, int64_t low_stream_share, int64_t now_ms);
   void RestoreAndSave();
   BandwidthDecision ShareWithParity();
 };

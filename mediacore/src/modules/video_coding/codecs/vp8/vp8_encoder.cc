@@ -164,7 +164,10 @@ int32_t VP8EncoderImpl::SetChannelParameters(uint32_t packet_loss, int32_t rtt_m
 int32_t VP8EncoderImpl::SetMaxVideoBitrate(uint32_t max_kbps, uint32_t target_kbps) {
   if (const int32_t error = CheckState()) return error;
   receivers_.SetMaxBandwidthSend(max_kbps);
-  if (!steering_ && max_kbps > 0) SetTargetRate(codec_.max_bitrate = max_kbps);
+  if (!steering_ && max_kbps > 0) {
+    codec_.max_bitrate = max_kbps;
+    SetTargetRate(target_kbps != 0 ? target_kbps : max_kbps);
+  }
   return kCodecOk;
 }
 

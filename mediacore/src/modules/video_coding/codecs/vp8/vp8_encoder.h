@@ -28,10 +28,10 @@ class VP8EncoderImpl final : public VP8Encoder {
   int32_t Release() override;
 
   int32_t SetChannelParameters(uint32_t packet_loss, int32_t rtt_ms) override;
-  // The rate comes from the receivers in the feedback mode, and is the maximum otherwise.
+  // The rate comes from the receivers in the feedback mode, and from SetMaxVideoBitrate otherwise.
   int32_t SetRates(uint32_t kbps, uint32_t frame_rate) override { return kCodecOk; }
   int32_t SetFrameRateToEncoder(uint32_t frame_rate) override { return kCodecOk; }
-  // A maximum of 0 is none.
+  // A maximum of 0 is none, and a target of 0 is the maximum.
   int32_t SetMaxVideoBitrate(uint32_t max_kbps, uint32_t target_kbps) override;
   int32_t SetSendFecLevel(uint32_t level) override;
   int32_t SetFecMode(int32_t mode, int32_t interval_ms) override;

@@ -214,6 +214,19 @@ TEST_F(Vp8EncoderTest, FollowsAChangeOfTheTransportMode) {
   EXPECT_TRUE(receiver_.Decode(sender_.Next().at(0)));
 }
 
+TEST_F(Vp8EncoderTest, PlainStreamFollowsTheTargetBelowItsMaximum) {
+  PlainMode plain;
+  sender_.Next();
+  for (const auto& [target, applied] : {std::pair(150, 150), {0, 400}}) {
+    EncoderStats stats;
+    sender_.encoder->GetEncoderStatistics(&stats);
+    sender_.encoder->SetMaxVideoBitrate(400, target);
+    sender_.Next();
+    sender_.encoder->GetEncoderStatistics(&stats);
+    EXPECT_EQ(stats.average_target_kbps, applied);
+  }
+}
+
 TEST_F(Vp8EncoderTest, VideoFileStandsInForTheCameraAndLoops) {
   PlainMode plain;
   const auto folder = std::filesystem::path(testing::TempDir()) / ("clips.9x9." + std::to_string(getpid()));
