@@ -95,7 +95,7 @@ TEST_F(BcManagerTest, SteersByTheDelay) {
     uint32_t estimate;
   } cases[] = {{50, 19, 535},   {50, 29, 525},   {50, 49, 522},   {50, 50, 512},
                {200, 300, 512}, {300, 100, 512}, {300, 101, 508}, {300, 201, 504},
-               {300, 251, 300}, {500, 101, 504}, {500, 151, 496}, {500, 201, 300}};
+               {300, 251, 300}, {500, 101, 504}, {500, 151, 496}, {500, 201, 255}};
   for (const auto& row : cases) {
     manager_.Reset();
     Decide({.bandwidth_kbps = 600});
@@ -111,14 +111,18 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
   const struct {
     double loss;
     int grown_ms;
+    int round_trip_ms;
     uint32_t estimate;
-  } cases[] = {{0.1, 101, 255}, {0.1, 100, 400}, {0.05, 101, 400}};
+  } cases[] = {{0.1, 101, 50, 255}, {0.1, 100, 50, 400}, {0.05, 101, 50, 400},
+               {0.9, 0, 401, 255},  {0.9, 0, 400, 400},  {0.7, 0, 401, 400}};
   for (const auto& row : cases) {
     manager_.Reset();
     Decide({.bandwidth_kbps = 600});
+    MeasureRoundTrips(1, row.round_trip_ms);
     manager_.SetEstMaxVideoBandwidth(400);
     Decide({.bandwidth_kbps = 300, .loss = row.loss, .delay_trend_ms = -row.grown_ms});
-    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), row.estimate) << row.loss << " " << row.grown_ms;
+    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), row.estimate)
+        << row.loss << " " << row.grown_ms << " " << row.round_trip_ms;
   }
 }
 

@@ -19,6 +19,9 @@ constexpr int64_t kMinProtectedVideoBps = 65000;
 constexpr double kHeavyLoss = 0.2;
 constexpr double kOverflowLoss = 0.03;
 constexpr int64_t kFullQueueMs = 100;
+constexpr int64_t kLongQueueMs = 200;
+constexpr double kOverloadLoss = 0.3;
+constexpr int64_t kLongRoundTripMs = 400;
 constexpr int64_t kVoiceRate = 45;
 constexpr int32_t kSteadyPercent = 2;
 constexpr int64_t kRebaseStepMs = 30;
@@ -145,9 +148,14 @@ void SendRateControl::StartEstimate() {
 }
 
 // Loss alone may be the way's own, and so may a long round trip: a queue overflows when packets are lost
-// while the delay has grown.
+// while the delay has grown. A long one that loses nothing yet would stay as long at the reported rate. One
+// that was full when the first delays were measured shows no growth: very heavy loss on a long way gives it
+// away.
 bool SendRateControl::HasFullQueue() const {
-  return network.smoothed_loss > kOverflowLoss && DelayExcess() > kFullQueueMs;
+  const int64_t excess_ms = DelayExcess();
+  return (network.smoothed_loss > kOverflowLoss && excess_ms > kFullQueueMs) ||
+         (HasLongQueue(round_trip) && excess_ms > kLongQueueMs) ||
+         (network.smoothed_loss > kOverloadLoss && round_trip.latest() > kLongRoundTripMs);
 }
 
 bool SendRateControl::IsStrained() const {
