@@ -256,10 +256,7 @@ void Guest::shareScreen(bool shares) {
   if (shares) m_screen.emplace(Film(format, "", /*otherColours=*/true), ontoSimulatedDisplay(format));
   party().set(shares ? R"({"che.video.start_screen_capture": 0})"
                      : R"({"che.video.stop_screen_capture": true})");
-  if (shares) return;
-  m_screen.reset();
-  // The camera comes back by itself only if it ran when the share began.
-  if (!has(kVideoOff)) party()->enableVideo();
+  if (!shares) m_screen.reset();
 }
 
 // The engine doesn't take up a device that comes back: that is for the application to do.

@@ -83,12 +83,13 @@ std::vector<Fault> Performance::run() {
       m_actors.try_emplace(uid, uid, arguments);
     }
     for (auto& [uid, actor] : m_actors) actor.ask({uid});
-    for (const Step& step : m_story.steps) {
-      std::this_thread::sleep_for(step.pause);
-      m_wishes.note(step);
-      if (step.act != Act::kCheck) {
-        m_actors.at(step.actor).ask(step);
+    for (auto step = m_story.steps.begin(); step != m_story.steps.end(); ++step) {
+      std::this_thread::sleep_for(step->pause);
+      m_wishes.note(*step);
+      if (step->act != Act::kCheck) {
+        m_actors.at(step->actor).ask(*step);
       } else if (faults = awaitRight(); !faults.empty()) {
+        m_story.steps.erase(step + 1, m_story.steps.end());  // nobody has acted them
         return faults;
       }
     }

@@ -50,7 +50,7 @@ class Performance {
                   std::vector<Fault>& faults) const;
 
   const Options& m_options;
-  const Story m_story;
+  Story m_story;
   Wishes m_wishes;
   milliseconds m_timeToSee = 0ms;
   std::array<std::atomic<int>, kMostActors + 1> m_videoBytes = {};

@@ -169,16 +169,13 @@ void Wishes::stop(Person& person) {
 
 void Wishes::share(Person& person, bool shares) {
   if (shares) {
-    if (!person.isSharing) person.beforeShare = person.runs;
     person.isSharing = true;
     person.hasLostSource = false;
     // Which of the two goes first isn't told.
     person.runs = person.hasSource ? kOfScreen | kOfSource : kOfScreen;
   } else if (person.isSharing) {
     stop(person);
-    if (person.beforeShare == kNothing) return;
     start(person);
-    if (person.beforeShare & kNothing) person.runs |= kNothing;
   }
 }
 

@@ -53,7 +53,6 @@ class Wishes {
     bool hasCamera = true;
     bool hasSource = false;
     bool isSharing = false;
-    Pictures beforeShare = kNothing;
     Pictures runs = kNothing;
     bool hasLostSource = false;  // what runs has no pictures any more
     bool mayStillStart = false;  // calls answer before the engine has done what they say
