@@ -195,6 +195,8 @@ void Performance::judgeSight(uint32_t viewer, uint32_t user, const Moment& befor
     if (wanted & kPictures[i]) {
       seen += rate;
       const double rateTaken = (after.actors.at(owner).taken[i] - before.actors.at(owner).taken[i]) / seconds;
+      // Where either may be seen, the other isn't missed.
+      if (rate == 0 && wanted != kPictures[i]) continue;
       taken = std::max(taken, kPictures[i] == kOfScreen ? std::min(rateTaken, kScreenRate) : rateTaken);
     } else if (rate > 0) {
       faults.push_back({who + kindOf(kPictures[i]) + ", but shouldn't", inTenths(rate) + " times a second"});
