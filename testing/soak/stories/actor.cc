@@ -262,9 +262,11 @@ void Actor::listen() {
   constexpr int kLength = kHearingRate * kListening / 1s;
   if (heard.blocks.empty() || std::ssize(heard.sound.samples) < kLength) return;
   std::vector<int16_t> last(heard.sound.samples.end() - kLength, heard.sound.samples.end());
-  for (int i = 0; i < kLength; ++i) last[i] *= 1 - std::cos(2 * std::numbers::pi * i / kLength);
+  constexpr double kWindowMean = 0.5;
+  for (int i = 0; i < kLength; ++i)
+    last[i] *= kWindowMean * (1 - std::cos(2 * std::numbers::pi * i / kLength));
   for (uint32_t uid = 1; uid <= kMostActors; ++uid) {
-    if (sounds::Amplitude(last, kTones[uid], kHearingRate) < kAudible) continue;
+    if (sounds::Amplitude(last, kTones[uid], kHearingRate) < kWindowMean * kAudible) continue;
     std::lock_guard lock(m_statusLock);
     m_status.lastHeard[uid] = now;
   }
