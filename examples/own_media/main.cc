@@ -7,17 +7,22 @@
 // 640 x 360, 15 a second:
 //
 //   ffmpeg -i film.mp4 -f s16le -ar 16000 -ac 1 sound -f rawvideo -pix_fmt yuv420p -s 640x360 -r 15 pictures
-//   ffplay -f rawvideo -pixel_format yuv420p -video_size 640x360 -framerate 15 seen
+//   ffmpeg -thread_queue_size 99 -f s16le -ar 16000 -i heard -f rawvideo -s 640x360 -r 15 -i seen call.mp4
 
 #include <fcntl.h>
+#include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <csignal>
+#include <cstdio>
 #include <cstdlib>
-#include <fstream>
 #include <iostream>
+#include <mutex>
 #include <semaphore>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -28,16 +33,25 @@
 #include "rtc/rtc_engine_ex.h"
 
 using namespace vocta;
+using namespace std::chrono_literals;
 
 constexpr int kWidth = 640, kHeight = 360, kFrameRate = 15;
+constexpr auto kPeriod = 1'000'000us / kFrameRate;
+
+std::FILE* openFile(const char* path, const char* mode) {
+  std::FILE* const file = std::fopen(path, mode);
+  if (!file) throw std::system_error(errno, std::generic_category(), path);
+  return file;
+}
 
 // Called every 10 ms on the call's audio threads, which can't wait: whoever is at the other end of a pipe has
 // to keep up.
 class Sound : public media::IAudioFrameObserver {
  public:
   Sound(const char* said, const char* heard)
-      : m_said(open(said, O_RDONLY | O_NONBLOCK)), m_heard(heard, std::ios::binary) {}
-  ~Sound() override { close(m_said); }
+      : m_said(fileno(openFile(said, "rb"))), m_heard(fileno(openFile(heard, "wb"))) {
+    for (const int file : {m_said, m_heard}) fcntl(file, F_SETFL, O_NONBLOCK);
+  }
 
   bool onCapturedAudioFrame(AudioFrame& frame) override {
     auto* const bytes = reinterpret_cast<char*>(frame.buffer);
@@ -47,68 +61,82 @@ class Sound : public media::IAudioFrameObserver {
     return true;
   }
   bool onPlayedAudioFrame(AudioFrame& frame) override {
-    m_heard.write(reinterpret_cast<const char*>(frame.buffer), sizeof(int16_t) * frame.samples);
-    return true;
+    return write(m_heard, frame.buffer, sizeof(int16_t) * frame.samples) > 0;
   }
   void onRemoteUserAudioFrame(uint32_t, AudioFrame&) override {}  // each by himself, for who wants that
 
  private:
-  const int m_said;
-  std::ofstream m_heard;
+  const int m_said, m_heard;
 };
 
-// Draws one user's video into the file. The engine makes a renderer for each stream that has a view; here
-// they all are this one.
+// The engine makes a renderer for each stream that has a view; here they all are this one.
 class Pictures : public media::ExternalRenderFactory, public media::ExternalVideoRenderer {
  public:
-  explicit Pictures(const char* seen) : m_seen(seen, std::ios::binary) {}
+  Pictures(const char* shown, const char* seen)
+      : m_shown(openFile(shown, "rb")),
+        m_seenPath(seen),
+        m_next(kWidth * kHeight * 3 / 2),
+        m_latest(m_next.size(), 128) {  // grey
+    registerVideoSource(&m_source);
+  }
 
   media::ExternalVideoRenderer* createRenderer(media::ExternalRenderContext*) override { return this; }
   int32_t initialize() override { return 0; }
   void release() override {}
 
-  // Pictures come in any size, since senders follow their lines.
+  // Pictures come in any size and at any rate, since senders follow their lines.
   int32_t renderFrame(media::IVideoFrame* frame, int32_t, bool) override {
     using media::IVideoFrame;
+    std::lock_guard lock(m_lock);
+    auto pixel = m_latest.begin();
     for (const auto plane : {IVideoFrame::Y_PLANE, IVideoFrame::U_PLANE, IVideoFrame::V_PLANE}) {
       const int share = plane == IVideoFrame::Y_PLANE ? 1 : 2;
       for (int y = 0; y < kHeight / share; ++y) {
         const uint8_t* const row =
             frame->buffer(plane) + y * frame->height() / kHeight * frame->stride(plane);
-        for (int x = 0; x < kWidth / share; ++x)
-          m_seen.put(static_cast<char>(row[x * frame->width() / kWidth]));
+        for (int x = 0; x < kWidth / share; ++x) *pixel++ = row[x * frame->width() / kWidth];
       }
     }
     return 0;
   }
 
+  // Sends the next picture, and writes the latest that was seen, again if there is no new one: so the file
+  // keeps time with the sound.
+  void exchange() {
+    pollfd input = {.fd = fileno(m_shown), .events = POLLIN, .revents = 0};
+    if (poll(&input, 1, 0) > 0 && std::fread(m_next.data(), m_next.size(), 1, m_shown) == 1) {
+      const auto now = std::chrono::steady_clock::now().time_since_epoch();
+      m_source.deliver(m_source.context, m_next.data(), kWidth, kHeight, 0, 0, 0, 0, 0, now / 1ms,
+                       media::VideoSource::kI420);
+    }
+    if (!m_seen) m_seen = openFile(m_seenPath, "wb");  // who reads both pipes may wait for sound first
+    std::lock_guard lock(m_lock);
+    std::fwrite(m_latest.data(), m_latest.size(), 1, m_seen);
+  }
+
  private:
-  std::ofstream m_seen;
+  std::FILE* const m_shown;
+  const char* const m_seenPath;
+  std::FILE* m_seen = nullptr;
+  media::VideoSource m_source;
+  std::vector<uint8_t> m_next, m_latest;
+  std::mutex m_lock;  // of the latest
 };
 
-class Handler : public rtc::IRtcEngineEventHandler {
- public:
-  Handler(rtc::IRtcEngine& engine, Pictures& pictures) : m_engine(engine), m_pictures(pictures) {}
-
-  // The end of a call forgets the views. The view can be any pointer: it is handed to the render factory.
+struct Handler : rtc::IRtcEngineEventHandler {
+  // A view shows one user: whoever came last. It can be any pointer, and is handed to the render factory.
   void onUserJoined(uint32_t uid, int) override {
     std::cerr << "user " << uid << " is here\n";
-    if (!m_watched.exchange(true)) m_engine.setupRemoteVideo({.view = &m_pictures, .uid = uid});
+    engine->setupRemoteVideo({.view = this, .uid = uid});
   }
-  void onLeaveChannel(const rtc::RtcStats&) override {
-    m_watched = false;
-    hasLeft.release();
+  void onLeaveChannel(const rtc::RtcStats&) override { hasLeft.release(); }
+  void onWarning(int code, const char*) override {
+    std::cerr << getVoctaRtcEngineErrorDescription(code) << '\n';
   }
-  void onError(int code, const char*) override {
-    std::cerr << "error " << code << ' ' << getVoctaRtcEngineErrorDescription(code) << '\n';
-  }
+  void onError(int code, const char*) override { onWarning(code, nullptr); }
 
+  rtc::IRtcEngine* engine = nullptr;
   std::binary_semaphore hasLeft{0};
-
- private:
-  rtc::IRtcEngine& m_engine;
-  Pictures& m_pictures;
-  std::atomic<bool> m_watched = false;
 };
 
 // The media engine is made anew for each call, and knows nothing of what it was told for the last one.
@@ -119,33 +147,23 @@ void bringOwnSound(rtc::IRtcEngine& engine) {
        {"che.audio.set_capture_raw_audio_format", "che.audio.set_render_raw_audio_format"}) {
     parameters->setObject(format, R"({"sampleRate": 16000, "channelCnt": 1, "mode": 2})");
   }
+  parameters->setInt("rtc.audio.dtx", 0);  // else some music is taken for a pause
 }
 
-void show(std::istream& film, const media::VideoSource& source, int seconds) {
-  std::vector<char> picture(kWidth * kHeight * 3 / 2);
-  auto time = std::chrono::steady_clock::now();
-  for (int i = 0; i < seconds * kFrameRate; ++i) {
-    if (film.read(picture.data(), static_cast<std::streamsize>(picture.size()))) {
-      const auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(time.time_since_epoch()).count();
-      source.deliver(source.context, picture.data(), kWidth, kHeight, 0, 0, 0, 0, 0, ms,
-                     media::VideoSource::kI420);
-    }
-    std::this_thread::sleep_until(time += std::chrono::microseconds(1'000'000 / kFrameRate));
-  }
-}
+std::atomic<bool> isInterrupted = false;
 
-int main(int argc, char** argv) {
-  if (argc < 7) return std::cerr << "usage: own_media SOUND PICTURES HEARD SEEN SECONDS ROOM...\n", 2;
+int main(int argc, char** argv) try {
+  const int seconds = argc < 7 ? 0 : std::atoi(argv[5]);
+  if (seconds <= 0) return std::cerr << "usage: own_media SOUND PICTURES HEARD SEEN SECONDS ROOM...\n", 2;
+  // For the others, who is killed stays in the room for 20 s.
+  std::signal(SIGINT, [](int) { isInterrupted = true; });
+
   // All these are used until the engine is gone.
   Sound sound(argv[1], argv[3]);
-  std::ifstream film(argv[2], std::ios::binary);
-  Pictures pictures(argv[4]);
-  media::VideoSource source;
-  registerVideoSource(&source);
-
-  rtc::IRtcEngine* const engine = createVoctaRtcEngine();
-  Handler handler(*engine, pictures);
-  const rtc::RtcEnginePtr releaser(engine);
+  Pictures pictures(argv[2], argv[4]);
+  Handler handler;
+  const rtc::RtcEnginePtr engine(createVoctaRtcEngine());
+  handler.engine = engine.get();
   if (engine->initialize({.eventHandler = &handler, .appId = "0123456789abcdef"}) != 0) return 1;
   void* found = nullptr;
   engine->queryInterface(rtc::kMediaEngineRegistrar, &found);
@@ -154,11 +172,19 @@ int main(int argc, char** argv) {
   registrar.registerVideoRenderFactory(&pictures);  // before the first view
   engine->enableVideo();
 
-  for (const char* room : std::vector(argv + 6, argv + argc)) {
+  for (int i = 6; i < argc && !isInterrupted; ++i) {
     bringOwnSound(*engine);
-    engine->joinChannel(nullptr, room, nullptr, 0);
-    show(film, source, std::atoi(argv[5]));
+    if (engine->joinChannel(nullptr, argv[i], nullptr, 0) != 0)
+      throw std::runtime_error(argv[i] + std::string(" can't be a room's name"));
+    auto time = std::chrono::steady_clock::now();
+    for (int shown = 0; shown < seconds * kFrameRate && !isInterrupted; ++shown) {
+      pictures.exchange();
+      std::this_thread::sleep_until(time += kPeriod);
+    }
     engine->leaveChannel();
-    handler.hasLeft.acquire();
+    while (!handler.hasLeft.try_acquire_until(time += kPeriod)) pictures.exchange();
   }
+} catch (const std::exception& error) {
+  std::cerr << error.what() << '\n';
+  return 1;
 }

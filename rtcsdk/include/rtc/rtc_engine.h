@@ -103,6 +103,7 @@ class IRtcEngine {
   virtual int enableLastmileTest() = 0;
   virtual int disableLastmileTest() = 0;
 
+  // With neither a local view nor a render factory the warnings 8 and 16 come, but the others see the user.
   virtual int enableVideo() = 0;
   virtual int disableVideo() = 0;
   // Shows the local video before a call.

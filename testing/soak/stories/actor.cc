@@ -185,6 +185,9 @@ void Actor::act(const Step& step) {
       const Film film({.width = step.value, .height = 360, .frameRate = m_film.format().frameRate});
       m_screen.reset();
       m_screen.emplace(film, signedFor(kOfScreen, film, ontoSimulatedDisplay(film.format())));
+      std::lock_guard lock(m_statusLock);
+      // A desktop's sides are cut to multiples of four.
+      m_status.screen = {.width = film.format().width & ~3, .height = film.format().height};
       return;
     }
     case Act::kCamera:

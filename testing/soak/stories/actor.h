@@ -21,6 +21,7 @@ struct ActorStatus {
   OfEachUser<vocta::rtc::VideoProfileInfo> sizes = {};  // of the last ones; width and height alone
   OfEachUser<CallClock::time_point> lastHeard = {};
   vocta::rtc::VideoProfileInfo profile;  // that the actor has chosen
+  vocta::rtc::VideoProfileInfo screen;   // how the actor's screen is to be seen; width and height alone
   bool isCameraOpen = false;
   char complaints[400] = "";  // of the engine
 };

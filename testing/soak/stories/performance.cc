@@ -1,6 +1,7 @@
 #include "testing/soak/stories/performance.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <thread>
 
@@ -207,9 +208,10 @@ void Performance::judgeSight(uint32_t viewer, uint32_t user, const Moment& befor
     faults.push_back({who + kindOf(wanted) + (seen > 0 ? " too seldom" : " not at all"),
                       inTenths(seen) + " times a second, and " + inTenths(taken) + " pictures are taken"});
   }
+  const ActorStatus& theirs = after.actors.at(owner);
   const VideoProfileInfo &size = after.actors.at(viewer).sizes[user],
-                         &chosen = after.actors.at(owner).profile;
-  const bool isSized = user && (wanted == kOfCamera || wanted == kOfSource) && seen > 0;
+                         &chosen = wanted == kOfScreen ? theirs.screen : theirs.profile;
+  const bool isSized = user && wanted != kNothing && std::has_single_bit(wanted) && seen > 0;
   if (isSized && (size.width != chosen.width || size.height != chosen.height)) {
     faults.push_back({who + kindOf(wanted) + " in the wrong size",
                       std::to_string(size.width) + " x " + std::to_string(size.height) + " in place of " +

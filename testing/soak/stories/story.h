@@ -74,7 +74,8 @@ Story makeStory(uint32_t seed);
 std::string textOf(const Step& step);
 // A line for each step, and one for each pause. It can be read again: lines that begin with "#" don't count.
 std::string textOf(const Story& story);
-// Throws std::runtime_error for a line that isn't understood.
+// Throws std::runtime_error for a line that isn't understood, and for a step that no application would take
+// then.
 Story readStory(std::istream& text);
 
 }  // namespace stories

@@ -2,7 +2,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "testing/soak/stories/story.h"
+#include "testing/soak/stories/wishes.h"
 
 namespace stories {
 namespace {
@@ -114,6 +114,7 @@ std::string textOf(const Story& story) {
 
 Story readStory(std::istream& text) {
   Story story;
+  Wishes wishes;
   milliseconds pause = 0ms;
   for (std::string line; std::getline(text, line);) {
     if (line.empty() || line[0] == '#') continue;
@@ -122,9 +123,15 @@ Story readStory(std::istream& text) {
       pause = milliseconds(number);
     } else if (line == kCheckLine) {
       story.steps.push_back({.act = Act::kCheck, .pause = std::exchange(pause, 0ms)});
-    } else if (std::sscanf(line.c_str(), "user %d: %n", &number, &length) == 1 && number <= kMostActors) {
-      story.steps.push_back(readStep(number, line.substr(length)));
-      story.steps.back().pause = std::exchange(pause, 0ms);
+    } else if (std::sscanf(line.c_str(), "user %d: %n", &number, &length) == 1 && number >= 1 &&
+               number <= kMostActors) {
+      Step step = readStep(number, line.substr(length));
+      const bool isInOtherRoom = step.act == Act::kJoin && step.value != wishes.roomFor(number);
+      if (isInOtherRoom || !wishes.allows(step))
+        throw std::runtime_error("nobody would do this here: " + line);
+      wishes.note(step);
+      step.pause = std::exchange(pause, 0ms);
+      story.steps.push_back(step);
       story.people = std::max(story.people, number);
     } else {
       throw std::runtime_error("no story has this line: " + line);

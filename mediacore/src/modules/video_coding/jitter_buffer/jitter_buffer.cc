@@ -191,7 +191,7 @@ bool VCMJitterBuffer::IsContinuous(const VCMFrameBuffer& frame) const {
   return continues();
 }
 
-// With errors, nothing is waited for once a later frame can be decoded.
+// With errors, all that is there after a frame that can be decoded can be, too.
 void VCMJitterBuffer::FindAndInsertContinuousFrames(const VCMFrameBuffer& new_frame) {
   if (state_.policy.error_mode != kWithErrors) return;
   while (!incomplete_.empty() && IsNewer(incomplete_.back().TimeStamp(), new_frame.TimeStamp())) {
