@@ -5,6 +5,7 @@
 #include "benchmarks/comparison.h"
 #include "call_engine/encryption/packet_encryptor.h"
 #include "common/clock.h"
+#include "common/system_info.h"
 #include "context/call_context.h"
 #include "rtc/rtc_engine_event_handler.h"
 #include "rtc/rtc_engine_ex.h"
@@ -49,7 +50,7 @@ void packetEncryptor(benchmark::State& state) {
   CallServices services;
   services.encryption = PluginEncryption::load;
   RtcContext context(nullptr, {.eventHandler = &handler, .appId = "0123456789abcdef"}, services);
-  context.start("/tmp", "");
+  context.start(getCachesDirectory(), "");
   CallContext call(context, "");
   call.parameters().session.encryptionMasterKey.set("S3cret");
   const std::unique_ptr<PacketEncryptor> encryptor = PacketEncryptor::create(call);

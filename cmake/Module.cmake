@@ -3,7 +3,6 @@
 #   USES         modules and libraries that its headers or sources include
 #   TESTS        test files; they become one program, `name`_test
 #   TEST_USES    what only its tests and fuzzers need
-#   TEST_SECONDS after which a test counts as hung, where 240 are too few on a busy machine
 #   SHARED       a shared library, for what a process may have only once
 #   THREADED     the tests run several threads: they also run under the thread sanitizer
 #   FUZZ         fuzzers, one program for each file, named as the file: see testing/fuzzing/fuzzer.h
@@ -51,10 +50,13 @@ if(RTC_SANITIZE AND STANDARD_HEADER)
   precompile(standard_header_for_fuzzing ${header} -w -fsanitize=fuzzer-no-link)
 endif()
 
+# After which a test counts as hung. The longest need two minutes where eight of them share two processors.
+set(TEST_SECONDS 600)
+
 set(TEST_SUPPORT on_simulated_host sounds source_tree)
 
 function(module name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "SHARED;THREADED;FUZZED" "FUZZ_INPUTS;TEST_SECONDS"
+  cmake_parse_arguments(PARSE_ARGV 1 arg "SHARED;THREADED;FUZZED" "FUZZ_INPUTS"
                         "SOURCES;USES;TESTS;TEST_USES;FUZZ")
   if(arg_UNPARSED_ARGUMENTS)
     message(FATAL_ERROR "module(${name}): unknown arguments ${arg_UNPARSED_ARGUMENTS}")
@@ -93,9 +95,6 @@ function(module name)
 endfunction()
 
 function(module_tests)
-  if(NOT arg_TEST_SECONDS)
-    set(arg_TEST_SECONDS 240)
-  endif()
   add_executable(${name}_test ${arg_TESTS})
   target_link_libraries(${name}_test PRIVATE ${name} ${arg_TEST_USES} ${TEST_SUPPORT} GTest::gmock GTest::gtest_main)
   target_compile_options(${name}_test PRIVATE ${TEST_COMPILE_OPTIONS} $<$<COMPILE_LANGUAGE:CXX>:-pthread>)
@@ -105,8 +104,8 @@ function(module_tests)
     set(labels LABELS threaded)
     add_dependencies(threaded_tests ${name}_test)
   endif()
-  gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-                       PROPERTIES TIMEOUT ${arg_TEST_SECONDS} ${labels})
+  gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
+                       DISCOVERY_TIMEOUT ${TEST_SECONDS} PROPERTIES TIMEOUT ${TEST_SECONDS} ${labels})
 endfunction()
 
 function(module_fuzzers)
@@ -124,6 +123,6 @@ function(module_fuzzers)
     set_target_properties(${fuzzer} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/fuzzers)
     add_dependencies(fuzzers ${fuzzer})
     add_test(NAME fuzz.${fuzzer} COMMAND ${fuzzer} --fixed=${arg_FUZZ_INPUTS})
-    set_tests_properties(fuzz.${fuzzer} PROPERTIES LABELS fuzz TIMEOUT 240)
+    set_tests_properties(fuzz.${fuzzer} PROPERTIES LABELS fuzz TIMEOUT ${TEST_SECONDS})
   endforeach()
 endfunction()

@@ -236,7 +236,7 @@ class ToneApplication final : public vocta::media::IAudioFrameObserver {
   }
   void onRemoteUserAudioFrame(uint32_t, AudioFrame&) override {}
 
-  bool WaitForTone() { return heard_tone_->Wait(10000) == kEventSignalled; }
+  bool WaitForTone() { return heard_tone_->Wait(60'000) == kEventSignalled; }
 
  private:
   int now_ = 0;

@@ -100,6 +100,7 @@ class CallManagerTest : public testing::Test {
     context->resetTaskContext(std::make_unique<CallContext>(*context, ""));
     settings().network.channelMode.set(3);
     settings().network.vocsList.set({"127.0.0.1"});
+    settings().network.vocsPort.set(9);  // whose service never answers
   }
   ~CallManagerTest() override { settings().session.clientType.set(3); }  // leaves without ceremony
 

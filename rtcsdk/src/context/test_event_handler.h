@@ -27,7 +27,7 @@ class NotingHandler : public IRtcEngineEventHandler {
   std::vector<std::string> waitFor(const std::string& text) {
     std::vector<std::string> heard;
     std::unique_lock lock(m_lock);
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
     while (heard.empty() || !heard.back().starts_with(text)) {
       if (!m_signal.wait_until(lock, deadline, [this] { return !m_heard.empty(); })) {
         ADD_FAILURE() << "never heard: " << text;

@@ -56,7 +56,7 @@ TEST(AudioDeviceExternalTest, RunsBothDirectionsEvery10Ms) {
   ASSERT_EQ(device.StartPlayout(), 0);
   ASSERT_EQ(device.StartRecording(), 0);
   EXPECT_EQ(device.InitPlayout(), -1);
-  ASSERT_EQ(enough->Wait(5000), kEventSignalled);
+  ASSERT_EQ(enough->Wait(60'000), kEventSignalled);
   EXPECT_GE(TickTime::Milliseconds() - start, 180);
 
   // Both directions end with the device.
@@ -88,7 +88,7 @@ TEST(AudioDeviceExternalTest, LateBlocksAreMadeUpForUpTo100Ms) {
   for (const auto& [late_ms, blocks] : {Case{10, 1}, {70, 7}, {5000, 10}, {10, 1}}) {
     awaited = blocks;
     TickTime::AdvanceFakeClock(late_ms);
-    EXPECT_EQ(captured->Wait(5000), kEventSignalled) << late_ms;
+    EXPECT_EQ(captured->Wait(60'000), kEventSignalled) << late_ms;
     EXPECT_EQ(awaited, 0) << late_ms;
   }
 }

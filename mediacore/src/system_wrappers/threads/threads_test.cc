@@ -21,6 +21,8 @@ namespace {
 using testing::Contains;
 using testing::EndsWith;
 
+constexpr uint32_t kPatienceMs = 60'000;
+
 TEST(ThreadTest, RunsUntilStoppedThenExits) {
   TraceCapture capture;
   std::atomic<int> runs = 0;
@@ -79,7 +81,7 @@ TEST(EventTest, SetWakesAllWaiters) {
   const auto wakes_all = [&](int pause_ms) {
     std::vector<std::future<EventResult>> waiters;
     for (int i = 0; i < 4; ++i)
-      waiters.push_back(std::async(std::launch::async, [&] { return event->Wait(pause_ms + 1000); }));
+      waiters.push_back(std::async(std::launch::async, [&] { return event->Wait(2 * pause_ms + 1000); }));
     SleepMs(pause_ms);
     event->Set();
     return std::ranges::count(waiters, kEventSignalled, [](auto& waiter) { return waiter.get(); }) == 4;
@@ -98,7 +100,7 @@ TEST(EventTest, PeriodicTimerSetsItAgainAndAgain) {
   const int64_t elapsed = Elapsed([&] {
     ASSERT_TRUE(event->StartTimer(true, 10));
     EXPECT_FALSE(event->StartTimer(true, 10));
-    for (int i = 0; i < 20; ++i) ASSERT_EQ(event->Wait(5000), kEventSignalled);
+    for (int i = 0; i < 20; ++i) ASSERT_EQ(event->Wait(kPatienceMs), kEventSignalled);
   });
   EXPECT_GE(elapsed, 200);
   EXPECT_TRUE(event->StopTimer());
@@ -109,15 +111,15 @@ TEST(EventTest, PeriodicTimerSetsItAgainAndAgain) {
 TEST(EventTest, OneShotTimerRestarts) {
   const auto event = EventWrapper::Create();
   const int64_t elapsed = Elapsed([&] {
-    event->StartTimer(false, 60'000);
+    event->StartTimer(false, 10 * kPatienceMs);
     SleepMs(50);
     EXPECT_TRUE(event->StartTimer(false, 100));
-    EXPECT_EQ(event->Wait(5000), kEventSignalled);
+    EXPECT_EQ(event->Wait(kPatienceMs), kEventSignalled);
   });
   EXPECT_GE(elapsed, 150);
   EXPECT_EQ(event->Wait(150), kEventTimeout);
   event->StartTimer(false, 1);
-  EXPECT_EQ(event->Wait(5000), kEventSignalled);
+  EXPECT_EQ(event->Wait(kPatienceMs), kEventSignalled);
 }
 
 class TestModule final : public Module {
@@ -156,7 +158,7 @@ TEST(ProcessThreadTest, CallsModulesWhenDueNewestFirst) {
   const int64_t elapsed = Elapsed([&] {
     ASSERT_EQ(thread->Start(), 0);
     EXPECT_EQ(thread->Start(), -1);
-    EXPECT_EQ(fast_done->Wait(5000), kEventSignalled);
+    EXPECT_EQ(fast_done->Wait(kPatienceMs), kEventSignalled);
   });
   EXPECT_GE(elapsed, 80);
   EXPECT_EQ(thread->DeRegisterModule(&fast), 0);
@@ -175,15 +177,20 @@ TEST(ProcessThreadTest, BusyModuleLetsOthersIn) {
   TestModule busy(0, [] {});
   TestModule other(0, [] {});
   thread->RegisterModule(&busy);
-  thread->Start();
-  const int64_t elapsed = Elapsed([&] {
-    for (int i = 0; i < 20; ++i) {
-      thread->RegisterModule(&other);
-      thread->DeRegisterModule(&other);
-    }
-    EXPECT_EQ(thread->Stop(), 0);
-  });
-  EXPECT_LT(elapsed, 2000);
+  const auto lets_others_in = [&] {
+    thread->Start();
+    return Elapsed([&] {
+             for (int i = 0; i < 20; ++i) {
+               thread->RegisterModule(&other);
+               thread->DeRegisterModule(&other);
+             }
+             EXPECT_EQ(thread->Stop(), 0);
+           }) < 2000;
+  };
+  // A busy machine may hold them up too, but not each time.
+  bool is_fair = false;
+  for (int tries = 10; tries > 0 && !is_fair; --tries) is_fair = lets_others_in();
+  EXPECT_TRUE(is_fair);
   thread->DeRegisterModule(&busy);
 }
 

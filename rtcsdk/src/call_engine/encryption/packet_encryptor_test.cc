@@ -5,6 +5,7 @@
 #include <openssl/sha.h>
 
 #include "call_engine/encryption/packet_observer_adapter.h"
+#include "common/system_info.h"
 #include "context/call_context.h"
 #include "context/test_context.h"
 #include "network/test_loop.h"
@@ -24,7 +25,7 @@ CallServices withCrypto() {
 class PacketEncryptorTest : public testing::Test {
  protected:
   explicit PacketEncryptorTest(CallServices services = withCrypto()) : context(std::move(services)) {
-    context->start(::testing::TempDir(), "");
+    context->start(getCachesDirectory(), "");
     call.session().channelName = "room";
     call.parameters().session.encryptionMasterKey.set("S3cret");
     encryptor = PacketEncryptor::create(call);

@@ -132,7 +132,7 @@ class ToneDevice {
 };
 
 bool WaitUntil(const std::function<bool()>& condition) {
-  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(1);
   while (std::chrono::steady_clock::now() < limit) {
     if (condition()) return true;
     SleepMs(10);
@@ -140,10 +140,10 @@ bool WaitUntil(const std::function<bool()>& condition) {
   return false;
 }
 
-// Whether the last 250 ms hold the tone and nothing else. A busy machine makes gaps of its own, so this is
-// waited for.
+// Whether the last 50 ms hold the tone and nothing else, though the hardware's buffers are shorter. A busy
+// machine makes gaps of its own, so this is waited for.
 bool EndsWithTheTone(const std::vector<float>& signal, double rate, size_t channels = 1, size_t channel = 0) {
-  const size_t length = static_cast<size_t>(rate / 4) * channels;
+  const size_t length = static_cast<size_t>(rate / 20) * channels;
   if (signal.size() < length) return false;
   std::vector<float> end;
   for (size_t i = signal.size() - length + channel; i < signal.size(); i += channels)

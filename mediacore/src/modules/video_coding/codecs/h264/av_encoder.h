@@ -5,7 +5,7 @@
 
 #include "modules/video_coding/codecs/encoder_statistics.h"
 #include "modules/video_coding/codecs/h264/core/avc_encoder.h"
-#include "modules/video_coding/codecs/h264/feedback_steering.h"
+#include "modules/video_coding/codecs/h264/h264_feedback_steering.h"
 #include "modules/video_coding/codecs/h264/parser/parser_264.h"
 #include "modules/video_coding/codecs/video_encoder.h"
 #include "modules/video_processing/video_decimator.h"
@@ -75,7 +75,7 @@ class AVEncoder : public VideoEncoder {
   Stream low_;
   I420VideoFrame low_frame_;
   VPMVideoDecimator low_decimator_;
-  FeedbackSteering steering_;
+  H264FeedbackSteering steering_;
   EncoderStatistics statistics_;
 };
 

@@ -7,12 +7,12 @@
 #include "modules/video_coding/codecs/encoder_statistics.h"
 #include "modules/video_coding/codecs/receiver_feedback.h"
 #include "modules/video_coding/codecs/vp8/core/encoder_core.h"
-#include "modules/video_coding/codecs/vp8/feedback_steering.h"
 #include "modules/video_coding/codecs/vp8/reference_picture_selection.h"
 #include "modules/video_coding/codecs/vp8/size_ladder.h"
 #include "modules/video_coding/codecs/vp8/temporal_layers.h"
 #include "modules/video_coding/codecs/vp8/video_file.h"
 #include "modules/video_coding/codecs/vp8/vp8.h"
+#include "modules/video_coding/codecs/vp8/vp8_feedback_steering.h"
 
 namespace VoctaRTC {
 
@@ -92,7 +92,7 @@ class VP8EncoderImpl final : public VP8Encoder {
   uint32_t plain_frame_number_ = 0;
 
   // In the feedback mode.
-  std::optional<vp8::FeedbackSteering> steering_;
+  std::optional<vp8::VP8FeedbackSteering> steering_;
   vp8::SizeLadder ladder_;
   std::optional<vp8::EncoderCore> low_;  // opened with its first picture
   vp8::SizeLadder::Size low_size_;

@@ -15,7 +15,7 @@ namespace VoctaRTC {
 // A stream begins unconnected: it sends a small, well protected key frame and then nothing, and another
 // whenever the wait has passed, until the receivers confirm one. It's unconnected again when none of its
 // references is confirmed, or all receivers have fallen silent. Rates are in kbit/s.
-class FeedbackSteering {
+class H264FeedbackSteering {
  public:
   // A new stream, unconnected. The receivers stay.
   void Start(const VideoCodec& codec, int32_t low_stream_max_rate, int32_t low_stream_rate);

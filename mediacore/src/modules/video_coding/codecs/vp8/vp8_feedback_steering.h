@@ -14,14 +14,14 @@ namespace VoctaRTC::vp8 {
 // and at which rate and FEC level. A stream begins with a handshake: key frames, and nothing in between,
 // until one is confirmed. On a line that needs longer for one than the usual wait, the next comes later and
 // smaller. Rates are in kbit/s.
-class FeedbackSteering {
+class VP8FeedbackSteering {
  public:
   struct Decision {
     bool key_frame = false;
     EncoderCore::Steering steering;
   };
 
-  FeedbackSteering(ReceiverFeedback& receivers, const VideoCodec& codec);
+  VP8FeedbackSteering(ReceiverFeedback& receivers, const VideoCodec& codec);
 
   // Begins the handshake again, for pictures of this size; with `quick_key_frame` without waiting.
   void Disconnect(bool quick_key_frame, int pixels);

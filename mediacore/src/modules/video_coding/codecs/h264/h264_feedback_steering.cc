@@ -1,4 +1,4 @@
-#include "modules/video_coding/codecs/h264/feedback_steering.h"
+#include "modules/video_coding/codecs/h264/h264_feedback_steering.h"
 
 #include <algorithm>
 
@@ -35,7 +35,8 @@ const Caution& CurrentCaution() {
 
 }  // namespace
 
-void FeedbackSteering::Start(const VideoCodec& codec, int32_t low_stream_max_rate, int32_t low_stream_rate) {
+void H264FeedbackSteering::Start(const VideoCodec& codec, int32_t low_stream_max_rate,
+                                 int32_t low_stream_rate) {
   link_ = {};
   receivers_.ClearGoodFrames();
   codec_pixels_ = codec.width * codec.height;
@@ -46,27 +47,27 @@ void FeedbackSteering::Start(const VideoCodec& codec, int32_t low_stream_max_rat
   ForceQuickEncKeyFrame(true);
 }
 
-void FeedbackSteering::EnsureStartRate(int32_t pixels) {
+void H264FeedbackSteering::EnsureStartRate(int32_t pixels) {
   if (link_.video_rate != 0) return;
   const Caution& caution = CurrentCaution();
   if (IsTovuApp()) key_frame_wait_ms_ = caution.key_frame_wait_ms;
   link_.video_rate = send_rate_ = pixels >= kHdPixels && !IsTovuApp() ? kHdStartRate : caution.start_rate;
 }
 
-void FeedbackSteering::ForceQuickEncKeyFrame(bool on) {
+void H264FeedbackSteering::ForceQuickEncKeyFrame(bool on) {
   quick_key_frame_ = on;
   key_frame_wait_ms_ = codec_pixels_ >= kHdPixels ? kHdKeyFrameWaitMs : CurrentCaution().key_frame_wait_ms;
   first_key_frame_ = -1;
   link_.connected = false;
 }
 
-void FeedbackSteering::SetSendFecLevel(uint32_t level) {
+void H264FeedbackSteering::SetSendFecLevel(uint32_t level) {
   receivers_.SetFecCfgLevel(level);
   if (level > 0) main_rate_ = int64_t{send_rate_} * level / (int64_t{level} + 1);
 }
 
-bool FeedbackSteering::Prepare(AvcEncoder* encoder, bool key_frame_requested, int32_t encoded_pixels,
-                               int64_t now_ms) {
+bool H264FeedbackSteering::Prepare(AvcEncoder* encoder, bool key_frame_requested, int32_t encoded_pixels,
+                                   int64_t now_ms) {
   send_rate_to_tell_.reset();
   if (receivers_.CheckBcmActiveStatus(now_ms, link_.connected) == 0 && link_.connected)
     ForceQuickEncKeyFrame(true);
@@ -88,7 +89,7 @@ bool FeedbackSteering::Prepare(AvcEncoder* encoder, bool key_frame_requested, in
   return true;
 }
 
-bool FeedbackSteering::TakeIntraRequest(int64_t now_ms) {
+bool H264FeedbackSteering::TakeIntraRequest(int64_t now_ms) {
   const int64_t pause_ms = now_ms - last_intra_check_ms_.value_or(now_ms);
   last_intra_check_ms_ = now_ms;
   int32_t request = receivers_.TakeIntraRequest(link_.expected_frame_rate);
@@ -100,7 +101,7 @@ bool FeedbackSteering::TakeIntraRequest(int64_t now_ms) {
   return true;
 }
 
-void FeedbackSteering::TakeBandwidth(bool delay_spike) {
+void H264FeedbackSteering::TakeBandwidth(bool delay_spike) {
   const auto bandwidth = receivers_.TakeBandwidth(codec_pixels_, delay_spike);
   if (!bandwidth) return;
   link_.fec_level = link_.saved_fec_level = bandwidth->fec_level;
@@ -115,7 +116,7 @@ void FeedbackSteering::TakeBandwidth(bool delay_spike) {
   link_.video_rate = main_rate_;
 }
 
-void FeedbackSteering::UpdateGoodPercent(int64_t now_ms) {
+void H264FeedbackSteering::UpdateGoodPercent(int64_t now_ms) {
   if (!link_.window_start_ms) link_.window_start_ms = now_ms;
   if (now_ms - *link_.window_start_ms < 1000 || link_.frames_in_window < 10) return;
   link_.good_percent = link_.good_in_window * 100 / link_.frames_in_window;
@@ -124,7 +125,7 @@ void FeedbackSteering::UpdateGoodPercent(int64_t now_ms) {
 }
 
 // It decides how many bad pictures in a row call for a key frame.
-void FeedbackSteering::UpdateExpectedFrameRate(int32_t encoded_pixels) {
+void H264FeedbackSteering::UpdateExpectedFrameRate(int32_t encoded_pixels) {
   if (link_.good_percent == 0) return;
   const int32_t macroblocks = std::max(encoded_pixels >> 8, 1);
   const int32_t bits_per_macroblock = 18 + std::clamp((link_.round_trip_ms - 50) / 50, 0, 10);
@@ -133,7 +134,8 @@ void FeedbackSteering::UpdateExpectedFrameRate(int32_t encoded_pixels) {
   link_.expected_frame_rate = std::min<double>(std::max(by_losses, by_rate), max_frame_rate_);
 }
 
-FeedbackSteering::Action FeedbackSteering::ChooseAction(AvcEncoder* encoder, bool key_frame, int64_t now_ms) {
+H264FeedbackSteering::Action H264FeedbackSteering::ChooseAction(AvcEncoder* encoder, bool key_frame,
+                                                                int64_t now_ms) {
   const int32_t last_frame = AVCEncoder_GetParameters(encoder, kAvcPictureNumber);
   if (LastPictureWasIntra(encoder)) {
     last_key_frame_ = last_frame;
@@ -152,7 +154,7 @@ FeedbackSteering::Action FeedbackSteering::ChooseAction(AvcEncoder* encoder, boo
   return key_frame ? Action::kKeyFrame : Action::kDeltaFrame;
 }
 
-void FeedbackSteering::ChooseRates(bool key_frame) {
+void H264FeedbackSteering::ChooseRates(bool key_frame) {
   if (key_frame) {
     link_.saved_fec_level = link_.fec_level;
     link_.fec_level = 1;
@@ -165,7 +167,7 @@ void FeedbackSteering::ChooseRates(bool key_frame) {
   }
 }
 
-void FeedbackSteering::SendReports(AvcEncoder* encoder) const {
+void H264FeedbackSteering::SendReports(AvcEncoder* encoder) const {
   PictureFeedback feedback;
   for (uint32_t frame : receivers_.good_frames()) {
     feedback.numbers[feedback.count] = frame;
@@ -175,7 +177,7 @@ void FeedbackSteering::SendReports(AvcEncoder* encoder) const {
   AVCEncoder_SetParameters(encoder, kAvcSetFeedback, 0, &feedback);
 }
 
-void FeedbackSteering::OnEncoded(AvcEncoder* encoder, int64_t now_ms) {
+void H264FeedbackSteering::OnEncoded(AvcEncoder* encoder, int64_t now_ms) {
   const int32_t frame = AVCEncoder_GetParameters(encoder, kAvcPictureNumber);
   if (LastPictureWasIntra(encoder)) {
     last_key_frame_ms_ = now_ms;
@@ -187,7 +189,7 @@ void FeedbackSteering::OnEncoded(AvcEncoder* encoder, int64_t now_ms) {
   receivers_.UpdateInfoAfterEncodeAFrame(frame);
 }
 
-void FeedbackSteering::Finish() {
+void H264FeedbackSteering::Finish() {
   receivers_.ClearGoodFrames();
   if (send_rate_to_tell_) BcManager::Instance()->SetTargetSendRate(*send_rate_to_tell_);
 }

@@ -1,4 +1,4 @@
-#include "modules/video_coding/codecs/vp8/feedback_steering.h"
+#include "modules/video_coding/codecs/vp8/vp8_feedback_steering.h"
 
 #include <algorithm>
 #include <utility>
@@ -14,7 +14,7 @@ constexpr double kMainStreamShare = 0.85;
 
 }  // namespace
 
-FeedbackSteering::FeedbackSteering(ReceiverFeedback& receivers, const VideoCodec& codec)
+VP8FeedbackSteering::VP8FeedbackSteering(ReceiverFeedback& receivers, const VideoCodec& codec)
     : receivers_(receivers),
       initial_pixels_(codec.width * codec.height),
       max_frame_rate_(codec.max_framerate),
@@ -24,20 +24,20 @@ FeedbackSteering::FeedbackSteering(ReceiverFeedback& receivers, const VideoCodec
   Disconnect(true, initial_pixels_);
 }
 
-void FeedbackSteering::Disconnect(bool quick_key_frame, int pixels) {
+void VP8FeedbackSteering::Disconnect(bool quick_key_frame, int pixels) {
   connected_ = false;
   quick_key_frame_ = quick_key_frame;
   key_frame_wait_ms_ = pixels >= 1280 * 720 ? 450 : 320;
   first_key_frame_number_ = -1;
 }
 
-void FeedbackSteering::ApplyFecLevel(int level) {
+void VP8FeedbackSteering::ApplyFecLevel(int level) {
   if (level > 0) video_kbps_ = int64_t{send_kbps_} * level / (level + int64_t{1});
 }
 
-std::optional<FeedbackSteering::Decision> FeedbackSteering::Prepare(const EncoderPool& pool,
-                                                                    bool key_frame_requested, int pixels,
-                                                                    int64_t now_ms) {
+std::optional<VP8FeedbackSteering::Decision> VP8FeedbackSteering::Prepare(const EncoderPool& pool,
+                                                                          bool key_frame_requested,
+                                                                          int pixels, int64_t now_ms) {
   wants_smaller_picture_ = false;
   if (pictures_++ == 0) return std::nullopt;
   const bool intra_request = TakeReports(pixels, now_ms);
@@ -68,7 +68,7 @@ std::optional<FeedbackSteering::Decision> FeedbackSteering::Prepare(const Encode
 }
 
 // True when a receiver needs a key frame.
-bool FeedbackSteering::TakeReports(int pixels, int64_t now_ms) {
+bool VP8FeedbackSteering::TakeReports(int pixels, int64_t now_ms) {
   receivers_.CheckBcmActiveStatus(now_ms, connected_);
   const ReceiverFeedback::PictureReports reports = receivers_.TakePictureReports();
   round_trip_ms_ = reports.round_trip_ms.value_or(round_trip_ms_);
@@ -82,7 +82,7 @@ bool FeedbackSteering::TakeReports(int pixels, int64_t now_ms) {
   return request != kNoIntraRequest;
 }
 
-void FeedbackSteering::TakeBandwidth(bool delay_spike) {
+void VP8FeedbackSteering::TakeBandwidth(bool delay_spike) {
   const auto bandwidth = receivers_.TakeBandwidth(initial_pixels_, delay_spike);
   if (!bandwidth) return;
   knows_line_ = true;
@@ -95,7 +95,7 @@ void FeedbackSteering::TakeBandwidth(bool delay_spike) {
 }
 
 // Each frame has its share of the rate at this frame rate, so that has to be held even while none arrives.
-bool FeedbackSteering::ComesTooSoon(int64_t now_ms) {
+bool VP8FeedbackSteering::ComesTooSoon(int64_t now_ms) {
   if (!connected_) return false;
   frame_rate_ = std::min<double>(frame_rate_, max_frame_rate_);
   return limiter_.limit_frames(now_ms, frame_rate_);
@@ -103,7 +103,7 @@ bool FeedbackSteering::ComesTooSoon(int64_t now_ms) {
 
 // The line has to carry the last one first. If that took longer than the usual wait, and in vain, this
 // picture is given up for a smaller one; the next is coded in any case, for there may be none.
-bool FeedbackSteering::KeyFrameIsDue(int64_t now_ms) {
+bool VP8FeedbackSteering::KeyFrameIsDue(int64_t now_ms) {
   if (!last_key_frame_ms_) return true;
   const int64_t way_ms = knows_line_ ? last_key_frame_bits_ / std::max(send_kbps_, 1) : 0;
   if (now_ms - *last_key_frame_ms_ < std::max<int64_t>(key_frame_wait_ms_, way_ms)) return false;
@@ -112,20 +112,20 @@ bool FeedbackSteering::KeyFrameIsDue(int64_t now_ms) {
   return !wants_smaller_picture_;
 }
 
-bool FeedbackSteering::Connect(int frame_number) {
+bool VP8FeedbackSteering::Connect(int frame_number) {
   connected_ = receivers_.ConfirmsConnection(first_key_frame_number_, last_key_frame_number_, frame_number);
   if (connected_) Trace::Add(kTraceInfo, kTraceVideoCoding, -1, "VP8Encoder : Connection Success");
   return connected_;
 }
 
-void FeedbackSteering::ChooseRates(bool key_frame) {
+void VP8FeedbackSteering::ChooseRates(bool key_frame) {
   if (key_frame) saved_fec_level_ = fec_level_;
   fec_level_ = key_frame ? kKeyFrameFecLevel : saved_fec_level_;
   target_kbps_ = key_frame ? std::min(target_kbps_, kMaxKeyFrameKbps) : video_kbps_;
   pending_send_kbps_ = key_frame ? 0 : send_kbps_;
 }
 
-void FeedbackSteering::OnCoded(const EncoderCore::Frame* frame, int64_t now_ms) {
+void VP8FeedbackSteering::OnCoded(const EncoderCore::Frame* frame, int64_t now_ms) {
   receivers_.ClearGoodFrames();
   if (!frame) return;
   frame_rate_ = frame->adaptation.frame_rate;
@@ -142,7 +142,7 @@ void FeedbackSteering::OnCoded(const EncoderCore::Frame* frame, int64_t now_ms) 
   if (first_key_frame_number_ < 0) first_key_frame_number_ = number;
 }
 
-void FeedbackSteering::PublishSendRate() {
+void VP8FeedbackSteering::PublishSendRate() {
   if (pending_send_kbps_) BcManager::Instance()->SetTargetSendRate(*pending_send_kbps_);
   pending_send_kbps_.reset();
 }
