@@ -1,5 +1,6 @@
 #include "testing/local_servers/media_relay.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "common/clock.h"
@@ -90,10 +91,7 @@ void MediaRelay::receive(std::span<const uint8_t> datagram, const Endpoint& from
     return answerStreamChoice(unpacker, member, channel->second);
   if (uri == VosVideoStreamRequest::kMessageUri) return takeStreamChoice(unpacker, member, channel->second);
   if (uri == VosClientRoleRequest::kMessageUri) return answerRoleRequest(unpacker, member);
-  if (uri == VosLogout::kMessageUri) {
-    channel->second.erase(sender);
-    return;
-  }
+  if (uri == VosLogout::kMessageUri) return logout(sender->first, channel->second);
   if (uri == VosAudioPacket::kMessageUri || uri == VosAudioRexferPacket::kMessageUri)
     ++member.audio.serverReceived;
   if (isVideo(uri)) ++member.video.serverReceived;
@@ -122,6 +120,13 @@ void MediaRelay::login(Unpacker& unpacker, const Endpoint& from) {
     if (isLive(*request)) member.uplink.emplace();
   }
   sendMessage(m_send, from, response);
+}
+
+// Who has left altogether and comes back must be told anew which stream the others wish.
+void MediaRelay::logout(MemberId leaver, Channel& channel) {
+  channel.erase(leaver);
+  if (std::ranges::any_of(channel, [&](const auto& each) { return each.first.uid == leaver.uid; })) return;
+  for (auto& [id, member] : channel) member.streams.erase(leaver.uid);
 }
 
 void MediaRelay::answerPing(Unpacker& unpacker, Member& member) {

@@ -47,6 +47,7 @@ class MediaRelay {
   using Channel = std::map<MemberId, Member>;
 
   void login(Unpacker& unpacker, const Endpoint& from);
+  void logout(MemberId leaver, Channel& channel);
   void answerPing(Unpacker& unpacker, Member& member);
   void answerLastmilePing(Unpacker& unpacker, const Endpoint& from);
   void takeStreamChoice(Unpacker& unpacker, Member& member, Channel& channel);

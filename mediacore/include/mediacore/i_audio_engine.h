@@ -81,6 +81,8 @@ class IAudioEngine {
   virtual int registerChatEngineObserver(IChatEngineObserver* observer) = 0;
   virtual int deRegisterChatEngineObserver() = 0;
 
+  // Whether the microphone stays closed in the next call.
+  virtual int setListenOnly(bool listensOnly) = 0;
   virtual int startCall() = 0;
   virtual int stopCall() = 0;
   virtual bool isCalling() = 0;

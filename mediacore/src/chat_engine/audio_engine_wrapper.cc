@@ -77,8 +77,8 @@ int AudioEngineWrapper::startCall() {
     stopCall();
     m_voice->base->Terminate();
   }
+  m_isInCall = true;
   const int result = beginCall();
-  m_isRestartDue = result != 0;
   if (m_isCalling) m_isMuted = false;
   return result;
 }
@@ -129,12 +129,12 @@ bool AudioEngineWrapper::startStreams() {
   m_hasStreams = true;
   m_voice->network->RegisterChETransport(*this);
   if (m_voice->base->StartReceive() != 0 || m_voice->base->StartPlayout() != 0) return false;
-  return get(profile::kAppMode) == kAppModeAudience || m_voice->base->StartSend() == 0;
+  return m_listensOnly || get(profile::kAppMode) == kAppModeAudience || m_voice->base->StartSend() == 0;
 }
 
 // Also ends what a call that failed to start has left running.
 int AudioEngineWrapper::stopCall() {
-  m_isRestartDue = false;
+  m_isInCall = false;
   if (!m_voice || !std::exchange(m_hasStreams, false)) return -1;
   m_voice->codec->StopAudioFileRecord();
   m_voice->base->StopRenderFarendAudioFile();
@@ -156,8 +156,8 @@ int AudioEngineWrapper::restart() {
   m_voice->base->Init(m_hasDualMic);
   m_voice->hardware->SetAudioMode(get(profile::kAudioMode));
   setCodec(-1);
+  m_isInCall = true;
   const int result = beginCall();  // who is muted stays so
-  m_isRestartDue = result != 0;
   log(kTraceDebugInfo, "Audio Engine restarted");
   m_voice->base->RestoreFarendAudioFileState();
   return result;

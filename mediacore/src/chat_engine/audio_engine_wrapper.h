@@ -43,11 +43,15 @@ class AudioEngineWrapper final : public IAudioEngine,
   int init() override;
   int terminate() override;
   bool isInited() const { return m_isInitialized; }
+  int setListenOnly(bool listensOnly) override {
+    m_listensOnly = listensOnly;
+    return 0;
+  }
   int startCall() override;
   int stopCall() override;
   bool isCalling() override { return m_isCalling; }
-  // Also when the voice failed to start.
-  bool isInCall() const { return m_isCalling || m_isRestartDue; }
+  // Also without a voice, which has failed to start or is switched off.
+  bool isInCall() const { return m_isInCall; }
   bool isCallInterrupted() override { return m_isInterrupted; }
   // Lets a running call take over settings that only count from its start. When that fails, as without any
   // device, the next restart tries again.
@@ -56,6 +60,7 @@ class AudioEngineWrapper final : public IAudioEngine,
   void takeChoicesOf(const AudioEngineWrapper& other) {
     m_hasDualMic = other.m_hasDualMic;
     m_sendCodec = other.m_sendCodec.load();
+    m_listensOnly = other.m_listensOnly;
   }
 
   int registerTransport(IAudioTransport* transport) override;
@@ -320,8 +325,9 @@ class AudioEngineWrapper final : public IAudioEngine,
   std::atomic<IChatEngineObserver*> m_observer;
   bool m_isInitialized = false;
   std::atomic<bool> m_isCalling = false;
-  bool m_hasStreams = false;     // also after a call that failed to start
-  bool m_isRestartDue = false;   // the call is to have a voice, which failed to start
+  bool m_hasStreams = false;  // also after a call that failed to start
+  bool m_isInCall = false;
+  bool m_listensOnly = false;
   bool m_hasDeviceTest = false;  // or had one since the last call
   std::atomic<bool> m_isInterrupted = false;
   std::atomic<bool> m_isMuted = false;

@@ -122,8 +122,7 @@ int useFullbandCodec(Audio& audio, bool enable) {
 
 int disableAudio(Audio& audio, bool disable) {
   set(profile::kDisableAudio, disable);
-  if (disable) return audio.isCalling() ? audio.stopCall() : 0;
-  return audio.isCalling() ? 0 : audio.startCall();
+  return audio.isCalling() == disable ? audio.restart() : 0;
 }
 
 int useAlternativeMode(Audio& audio, bool enable) {

@@ -184,6 +184,8 @@ TEST_F(ChatEngineTest, SettingsReachTheProfileAndTheVoice) {
   EXPECT_EQ(engine->setBoolParameter("che.audio.keep.audiosession", true), 0);
   EXPECT_TRUE(profile::get(profile::Setting<bool>{"keepAudiosession"}));
 
+  EXPECT_EQ(engine->setBoolParameter("che.disable.audio", false), 0);
+  EXPECT_FALSE(engine->isCalling());
   EXPECT_EQ(engine->setBoolParameter("che.disable.audio", true), 0);
   EXPECT_EQ(engine->startCall(), 0);
   EXPECT_FALSE(engine->isCalling());

@@ -12,7 +12,6 @@
 namespace vocta::rtc {
 namespace {
 
-constexpr uint32_t kStreamUid = 1;
 constexpr int kPlayoutDelayMs = 2000;
 constexpr size_t kFrameReservation = 512'000;
 
@@ -182,7 +181,7 @@ void HttpFlvDecoder::sendFrame(bool isKeyFrame) {
   constexpr uint8_t kKeyFrameFlag = 0x80;
 
   VideoLinkPacket packet;
-  packet.uid = kStreamUid;
+  packet.uid = kPlayedStreamUid;
   packet.frameNumber = m_videoFrames;
   packet.framePackets = 1;
   packet.codec = kH264;
@@ -278,7 +277,7 @@ std::string HttpFlvDecoder::adtsHeader(size_t frameSize) const {
 void HttpFlvDecoder::sendAudio(std::string_view header, std::span<const uint8_t> frame) {
   constexpr std::string_view kVoicePacketHeader = "\x30\x30\x10";  // of a packet with one frame
   AudioLinkPacket packet;
-  packet.uid = kStreamUid;
+  packet.uid = kPlayedStreamUid;
   // Repeated numbers would mean silence, in which the jitter buffer doesn't keep its delay.
   packet.seq = static_cast<uint16_t>(m_audioPackets);
   packet.timestamp = m_audioPackets * kPacketSamples;

@@ -127,7 +127,7 @@ void ChatEngineWrapper::registerAudioEngine() {
 void ChatEngineWrapper::destroyEngine() {
   if (!m_chatEngine) return;
   log(kLogInfo, "[che] chat engine destroying");
-  onLeaveChannel();
+  endCall();
   m_audioEngine = nullptr;
   m_videoEngine = nullptr;
   m_chatEngine->terminate();
@@ -149,31 +149,35 @@ bool ChatEngineWrapper::isCalling() {
 
 // The first link starts the call; the others only carry it.
 void ChatEngineWrapper::onLinkJoined() {
-  if (isCalling()) return;
+  if (std::exchange(m_isInCall, true)) return;
   m_isSingleBroadcaster = !m_context.isLiveAudience();
   updateEngineMode(false);
+  sendVideo(true);
   startCall();
+  if (m_videoEngine && m_context.parameters().video.enabled()) startLocalVideo();
 }
 
 void ChatEngineWrapper::onPlayStream(bool started) {
-  if (!started) {
-    stopVideo();
-    stopCall();
-  } else if (!isCalling()) {
-    startCall();
+  const bool wasPlaying = std::exchange(m_playsStream, started);
+  if (!m_isInCall) {
+    started ? startCall() : endCall();
+  } else if (wasPlaying && !started) {
+    stopPeerRender(kPlayedStreamUid);
+    setAudioCodec({.minPlayoutDelayMs = m_context.parameters().audio.minPlayoutDelay()});
   }
 }
 
-// Voice and local video that fail to start tell so themselves; the call runs without them. The application
-// can start the voice later, with "che.audio.restart".
+// A voice that fails to start tells so itself; the call runs without it. The application can start it later,
+// with "che.audio.restart".
 void ChatEngineWrapper::startCall() {
   if (!m_chatEngine) return;
+  if (isCalling()) m_chatEngine->stopCall();  // it played a stream
   EventNotifier& notifier = m_context.engineContext().eventNotifier();
   const uint64_t beginMs = steadyMs();
   log(kLogInfo, "[che] start call begins");
   m_audioGap.restart(beginMs);
   m_videoGap.restart(beginMs);
-  sendVideo(true);
+  if (m_audioEngine) m_audioEngine->setListenOnly(!m_isInCall);  // for a stream
   const int result = m_chatEngine->startCall();
   if (result) {
     log(kLogError, "[che] error calling startCall()");
@@ -188,12 +192,17 @@ void ChatEngineWrapper::startCall() {
   m_callTimer =
       m_context.engineContext().networkEngine().createTimer([this] { onCallTimer(); }, kCallTimerMs, true);
   applyAudioSettings();
-  if (m_videoEngine && m_context.parameters().video.enabled()) startLocalVideo();
   log(kLogInfo, "[che] start call returns %d, elapsed %d", result, static_cast<int>(steadyMs() - beginMs));
 }
 
-// With a preview the local camera stays on.
 void ChatEngineWrapper::onLeaveChannel() {
+  m_isInCall = false;
+  endCall();
+  if (m_playsStream) startCall();
+}
+
+// With a preview the local camera stays on.
+void ChatEngineWrapper::endCall() {
   sendVideo(false);
   if (m_context.parameters().video.preview()) {
     if (m_videoEngine && m_chatEngine)

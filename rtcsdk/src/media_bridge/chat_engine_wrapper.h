@@ -86,6 +86,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   void onLinkJoined();
   void startCall();
   void onLeaveChannel();
+  void endCall();
   int stopCall();
   void onPlayStream(bool started);
   void onCallTimer();
@@ -175,7 +176,9 @@ class ChatEngineWrapper final : public MediaEngineControl,
   bool m_sendsVideo = false;
   std::atomic<uint64_t> m_localVideoStartMs = 0;
   int m_videoCodec = kNoVideoCodec;
-  std::string m_chosenCodec;  // "rtc.video.codec" as the video engine last heard of it
+  std::string m_chosenCodec;   // "rtc.video.codec" as the video engine last heard of it
+  bool m_isInCall = false;     // from the first link on, also without a voice
+  bool m_playsStream = false;  // in a call or outside
   bool m_isSingleBroadcaster = true;
   int m_lastEngineMode = kUnknownMode;
 };

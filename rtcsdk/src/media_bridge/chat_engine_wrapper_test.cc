@@ -546,6 +546,27 @@ TEST_F(VideoBridgeTest, WhoHasNoVoiceIsSeenAllTheSame) {
   EXPECT_EQ(listener->sendVideoPacket(picture()), 0);
 }
 
+// It comes with a call or without, and either may end first.
+TEST_F(VideoBridgeTest, APlayedStreamOpensNothingAndLeavesTheCallAlone) {
+  bool isMicrophoneClosed = false;
+  ON_CALL(audio, setListenOnly(_)).WillByDefault(DoAll(SaveArg<0>(&isMicrophoneClosed), Return(0)));
+  const auto state = [&] { return std::tuple(isCalling, !isMicrophoneClosed, isCapturing); };
+  const std::tuple kPlays(true, false, false), kIsInCall(true, true, true);
+  JsonValue ignored;
+  call().getParameter("rtc.addref_media_engine", nullptr, ignored);  // as who plays a stream does
+  call().signals().playStreamState(true);
+  EXPECT_EQ(state(), kPlays);
+  join();
+  EXPECT_EQ(state(), kIsInCall);
+  call().leaveChannel();
+  EXPECT_EQ(state(), kPlays);
+  join();
+  call().signals().playStreamState(false);
+  EXPECT_EQ(state(), kIsInCall);
+  call().leaveChannel();
+  EXPECT_FALSE(isCalling);
+}
+
 TEST_F(VideoBridgeTest, TheCameraIsAskedForWhileAShareRuns) {
   isCapturing = true;
   EXPECT_CALL(video, startCapture(nullptr));

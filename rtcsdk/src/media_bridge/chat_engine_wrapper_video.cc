@@ -64,9 +64,7 @@ int ChatEngineWrapper::enableVideo() {
   return isVideoWanted() ? startLocalVideo() : 0;
 }
 
-bool ChatEngineWrapper::isVideoWanted() const {
-  return m_context.state() == CallState::kCall || m_context.parameters().video.preview();
-}
+bool ChatEngineWrapper::isVideoWanted() const { return m_isInCall || m_context.parameters().video.preview(); }
 
 int ChatEngineWrapper::startLocalVideo() {
   if (!m_context.parameters().video.enabled()) return -kErrorNotInitialized;

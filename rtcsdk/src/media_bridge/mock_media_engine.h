@@ -18,6 +18,7 @@ struct MockAudioEngine : IAudioEngine {
   MOCK_METHOD(int, deRegisterNetEQStatistics, (), (override));
   MOCK_METHOD(int, registerChatEngineObserver, (IChatEngineObserver*), (override));
   MOCK_METHOD(int, deRegisterChatEngineObserver, (), (override));
+  MOCK_METHOD(int, setListenOnly, (bool), (override));
   MOCK_METHOD(int, startCall, (), (override));
   MOCK_METHOD(int, stopCall, (), (override));
   MOCK_METHOD(bool, isCalling, (), (override));

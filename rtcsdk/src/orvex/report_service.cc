@@ -29,11 +29,14 @@ ReportServers ReportServers::builtIn() {
 }
 
 ReportService::ReportService(RtcContext& context, ReportServers servers)
-    : m_context(context), m_socket(context.networkEngine()), m_servers(std::move(servers)) {
+    : m_context(context),
+      m_socket(context.networkEngine()),
+      m_servers(std::move(servers)),
+      m_hostLookup(context, m_servers.host, m_servers.addresses.empty(),
+                   [this](const auto& addresses) { onServerResolved(addresses); }) {
   if (!m_servers.addresses.empty())
     m_serverAddress = SocketAddress::fromText(m_servers.addresses.front(), m_servers.port);
   context.networkMonitor().networkChanged.connect(this, &ReportService::onNetworkChanged);
-  lookUpServer();
 }
 
 ReportService::~ReportService() { ReportService::logStats(); }
@@ -43,16 +46,7 @@ void ReportService::logStats() {
       static_cast<int>(m_pendingReports.size()));
 }
 
-void ReportService::lookUpServer() {
-  if (m_servers.host.empty()) return;
-  m_dnsLookup.reset();
-  m_dnsLookup = m_context.resolveHost(
-      this, m_servers.host, [this](int error, const auto& addresses) { onServerResolved(error, addresses); },
-      true);
-}
-
-void ReportService::onServerResolved(int error, const std::vector<std::string>& addresses) {
-  if (error || addresses.empty()) return;
+void ReportService::onServerResolved(const std::vector<std::string>& addresses) {
   m_servers.addresses.insert(m_servers.addresses.begin(), addresses.begin(), addresses.end());
   m_serverAddress = SocketAddress::fromText(addresses.front(), m_servers.port);
 }
@@ -108,7 +102,6 @@ int ReportService::openSocket() {
 }
 
 void ReportService::onResendTimer() {
-  if (m_servers.addresses.empty()) lookUpServer();
   resendPending();
   if (m_pendingReports.empty()) m_resendTimer.reset();
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "common/signal.h"
+#include "context/host_lookup.h"
 #include "context/rtc_context.h"
 #include "network/udp_server.h"
 #include "protocol/report_messages.h"
@@ -58,20 +59,19 @@ class ReportService : public IReportService, public SlotOwner {
   // Answers whether the report is still to be kept.
   bool resendItem(uint32_t sequence, PendingReport& report, uint64_t nowMs);
   void onAck(const SocketAddress& sender, Unpacker& unpacker);
-  void lookUpServer();
-  void onServerResolved(int error, const std::vector<std::string>& addresses);
+  void onServerResolved(const std::vector<std::string>& addresses);
   void onNetworkChanged(bool ipv6OnlyChanged, int32_t oldType, int32_t newType);
 
   RtcContext& m_context;
   udp_server m_socket;
   std::unique_ptr<Timer> m_resendTimer;  // while reports are kept
-  std::unique_ptr<DnsLookup> m_dnsLookup;
   ReportServers m_servers;
   SocketAddress m_serverAddress;
   uint32_t m_lastSequence = 0;
   std::unordered_map<uint32_t, PendingReport> m_pendingReports;  // by sequence
   uint32_t m_txBytes = 0;
   uint32_t m_rxBytes = 0;
+  HostLookup m_hostLookup;
 };
 
 }  // namespace vocta::rtc

@@ -8,6 +8,8 @@
 namespace vocta::rtc {
 
 constexpr int kNoLink = -1;
+// Under which a played stream comes to the media engine.
+constexpr uint32_t kPlayedStreamUid = 1;
 // What encryption adds to a payload, at most.
 constexpr size_t kMaxEncryptionGrowth = 25;
 

@@ -39,21 +39,15 @@ std::string PolicyServerAddress::authority(bool isIpv6Only) const {
 }
 
 PolicyService::PolicyService(CallContext& context, PolicyServerAddress server)
-    : m_context(context), m_engine(context.engineContext()), m_server(std::move(server)) {
-  lookUpServer();
+    : m_context(context),
+      m_engine(context.engineContext()),
+      m_server(std::move(server)),
+      m_hostLookup(m_engine, m_server.host, m_server.address.empty(),
+                   [this](const auto& addresses) { onServerResolved(addresses); }) {
   start();
 }
 
-void PolicyService::lookUpServer() {
-  if (m_server.host.empty()) return;
-  m_dnsLookup.reset();
-  m_dnsLookup = m_engine.resolveHost(
-      this, m_server.host, [this](int error, const auto& addresses) { onServerResolved(error, addresses); },
-      true);
-}
-
-void PolicyService::onServerResolved(int error, const std::vector<std::string>& addresses) {
-  if (error || addresses.empty()) return;
+void PolicyService::onServerResolved(const std::vector<std::string>& addresses) {
   m_server.address = addresses.front();
   if (m_awaitsAddress) startFetch();
 }
@@ -76,7 +70,6 @@ void PolicyService::onTimer() {
   const int network = m_context.getNetworkType();
   if (network != kNetworkLan && network != kNetworkWifi) return;
   hasExpired() ? startFetch() : apply();
-  if (m_awaitsAddress) lookUpServer();
 }
 
 // --- Fetching

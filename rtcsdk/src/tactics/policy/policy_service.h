@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "context/call_context.h"
+#include "context/host_lookup.h"
 #include "network/http_client.h"
 #include "network/timer.h"
 
@@ -40,8 +41,7 @@ class PolicyService : public IPolicyService {
   // A policy's number is its priority too.
   enum Request { kDeviceIndex, kGlobal, kDeviceType, kVendor, kVersion, kRequestCount };
 
-  void lookUpServer();
-  void onServerResolved(int error, const std::vector<std::string>& addresses);
+  void onServerResolved(const std::vector<std::string>& addresses);
   void start();
   void startTimer(uint32_t periodMs);
   void onTimer();
@@ -59,11 +59,11 @@ class PolicyService : public IPolicyService {
   PolicyServerAddress m_server;
   std::string m_appliedPolicyVersion;
   bool m_hasLocalConfiguration = false;
-  std::unique_ptr<DnsLookup> m_dnsLookup;
   bool m_awaitsAddress = false;                                       // and then fetches at once
   std::array<std::unique_ptr<HttpClient>, kRequestCount> m_requests;  // null unless running
   std::unique_ptr<Timer> m_timer;
   std::map<int, std::string> m_receivedPolicies;  // by priority, until all four are there
+  HostLookup m_hostLookup;
 };
 
 }  // namespace vocta::rtc

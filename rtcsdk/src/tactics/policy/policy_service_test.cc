@@ -203,7 +203,7 @@ TEST_F(PolicyServiceTest, TheHostsOwnAddressComesBeforeTheBuiltInOne) {
   EXPECT_THAT(server.takeRequests(), SizeIs(4));
 }
 
-TEST_F(PolicyServiceTest, AHostIsAskedAsSoonAsItsAddressIsKnown) {
+TEST_F(PolicyServiceTest, AHostIsAskedSoonAfterItsAddressIsKnown) {
   address = {};
   startEngine();
   TestDnsServer dns(engine().networkEngine());
@@ -211,7 +211,7 @@ TEST_F(PolicyServiceTest, AHostIsAskedAsSoonAsItsAddressIsKnown) {
   const PolicyService service(call(), {.host = "policy.test", .port = server.port()});
   ASSERT_TRUE(runUntil(engine().networkEngine(), [&] { return dns.questions.size() == 1; }));
   dns.hosts = {{"policy.test", {"127.0.0.1"}}};
-  wait(300);
+  wait(10);
   awaitAnswers(4);
   EXPECT_THAT(server.takeRequests(), SizeIs(4));
 }
