@@ -71,14 +71,15 @@ int AudioEngineWrapper::terminate() {
 
 int AudioEngineWrapper::startCall() {
   if (!m_voice || m_isCalling) return -1;
-  // A device may have come since the voice engine looked for it. A call that failed to start has also left
-  // its streams.
-  if (m_hasStreams || lacksDevice()) {
+  // A device may have come since the voice engine looked for it, even just now. A call that failed to start
+  // has also left its streams.
+  int result = m_hasStreams || lacksDevice() ? -1 : beginCall();
+  if (result != 0) {
     stopCall();
     m_voice->base->Terminate();
+    result = beginCall();
   }
   m_isInCall = true;
-  const int result = beginCall();
   if (m_isCalling) m_isMuted = false;
   return result;
 }

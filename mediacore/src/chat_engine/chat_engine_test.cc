@@ -136,6 +136,15 @@ TEST(EntriesTest, KeepTheChosenDevice) {
   simulated_audio::unplug(builtIn);
 }
 
+TEST(EntriesTest, CallWithADeviceThatCameAfterThem) {
+  util::AutoPtr<IChatEngine> engine(createChatEngine(nullptr));
+  ASSERT_EQ(engine->init(nullptr), 0);
+  const auto headset = simulated_audio::plugIn({.inputChannels = 1, .outputChannels = 2});
+  EXPECT_EQ(engine->startCall(), 0);
+  engine.reset();
+  simulated_audio::unplug(headset);
+}
+
 TEST(EntriesTest, CutLongNamesBetweenCharacters) {
   std::string name = "x";
   for (int letter = 0; letter < 80; ++letter) name += "ö";

@@ -141,7 +141,7 @@ void CallManager::onPeerMessage(PeerLinkPacket& packet) {
 
   // Who goes must not be brought online by saying so.
   if (key == kPeerCommandKey<PeerQuit>) {
-    peers->removePeer(packet.uid, IPeerManager::kQuit);
+    peers->removePeer(packet.uid, IPeerManager::kQuit, packet.senderClock);
     return;
   }
   if (key == kPeerCommandKey<PeerStateMessage>) {

@@ -243,8 +243,8 @@ TEST_F(CallManagerTest, PeersCommandWhatIsTheirs) {
     EXPECT_CALL(*peers, touchPeer(kPeer));
     EXPECT_CALL(*peers, setPeerRemoteState(kPeer, 0x11));
     EXPECT_CALL(*peers, touchPeer(kPeer));
-    EXPECT_CALL(*peers, removePeer(kPeer, IPeerManager::kBecameAudience));
-    EXPECT_CALL(*peers, removePeer(kPeer, IPeerManager::kQuit));
+    EXPECT_CALL(*peers, removePeer(kPeer, IPeerManager::kBecameAudience, _));
+    EXPECT_CALL(*peers, removePeer(kPeer, IPeerManager::kQuit, _));
   }
   receive(PeerMuteAudio());
   receive(PeerUnmuteVideo());

@@ -193,7 +193,8 @@ class IPeerManager {
   virtual bool hasPeer(uint32_t uid) = 0;
   virtual uint64_t lastVideoTime() const = 0;  // steady-clock ms, 0 before the first video packet
   virtual void touchPeer(uint32_t uid) = 0;
-  virtual void removePeer(uint32_t uid, OfflineReason reason) = 0;
+  // `quitClock` is the sender's, when the user said good-bye: what was made later belongs to his next call.
+  virtual void removePeer(uint32_t uid, OfflineReason reason, std::optional<uint16_t> quitClock = {}) = 0;
 
   virtual bool setPeerDelay(uint32_t uid, uint16_t delayMs) = 0;
   virtual bool getPeerDelay(uint32_t uid, uint16_t& delayMs) = 0;

@@ -71,7 +71,7 @@ struct MockPeerManager : IPeerManager {
   MOCK_METHOD(bool, hasPeer, (uint32_t), (override));
   MOCK_METHOD(uint64_t, lastVideoTime, (), (const, override));
   MOCK_METHOD(void, touchPeer, (uint32_t), (override));
-  MOCK_METHOD(void, removePeer, (uint32_t, OfflineReason), (override));
+  MOCK_METHOD(void, removePeer, (uint32_t, OfflineReason, std::optional<uint16_t>), (override));
   MOCK_METHOD(bool, setPeerDelay, (uint32_t, uint16_t), (override));
   MOCK_METHOD(bool, getPeerDelay, (uint32_t, uint16_t&), (override));
   MOCK_METHOD(void, setVideoStreamDelay, (int), (override));

@@ -591,11 +591,11 @@ TEST_F(VideoBridgeTest, ThePreviewGoesOnWhenTheKindOfCallChanges) {
 
 TEST_F(VideoBridgeTest, ACodecThatIsChosenDuringThePreviewIsUsed) {
   set(R"({"rtc.video.preview": true})");
-  EXPECT_CALL(video, terminate()).Times(2).WillRepeatedly([this] {
+  EXPECT_CALL(video, terminate()).Times(3).WillRepeatedly([this] {
     isCapturing = false;
     return 0;
   });
-  EXPECT_CALL(video, init()).Times(2);  // the second time for the engine's own choice
+  EXPECT_CALL(video, init()).Times(3);  // the second time for the engine's own choice
   EXPECT_CALL(video, setCodec(media::IVideoEngine::kCodecVp8)).Times(1);
   for (const char* codec : {"vp8", "vp8", "", ""}) {
     settings().video.codec.set(codec);
@@ -603,6 +603,12 @@ TEST_F(VideoBridgeTest, ACodecThatIsChosenDuringThePreviewIsUsed) {
     EXPECT_TRUE(isCapturing);
     call().leaveChannel();
   }
+  // Who only watches needs it too.
+  EXPECT_CALL(video, setCodec(media::IVideoEngine::kCodecH264)).Times(1);
+  settings().video.capture.set(false);
+  settings().video.codec.set("h264");
+  join();
+  EXPECT_FALSE(isCapturing);
 }
 
 TEST_F(VideoBridgeTest, TheEngineKnowsTheNetwork) {
@@ -639,7 +645,11 @@ TEST_F(VideoBridgeTest, PicturesGoOutAndComeIn) {
   ON_CALL(*manager, sendVideoPacket(_)).WillByDefault([&](VideoLinkPacket& packet) {
     sent.push_back(packet);
   });
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(listener->sendVideoPacket(picture()), 0);
+  EXPECT_EQ(listener->sendVideoPacket(picture()), 0);
+  // Whoever gets a number twice takes the second for a copy.
+  set(R"({"rtc.video.capture": false})");
+  set(R"({"rtc.video.capture": true})");
+  EXPECT_EQ(listener->sendVideoPacket(picture()), 0);
   EXPECT_EQ(listener->sendVideoPacket({}), 0);
   run(10);
   ASSERT_THAT(sent, SizeIs(2));

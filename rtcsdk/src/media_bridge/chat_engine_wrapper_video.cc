@@ -76,11 +76,13 @@ int ChatEngineWrapper::startLocalVideo() {
 }
 
 int ChatEngineWrapper::startCapture() {
+  const bool isCodecChosen = m_chosenCodec == m_context.parameters().video.codec();
   if (!m_context.parameters().video.capture()) {
     log(kLogInfo, "[che] local video capture is disabled");
+    if (!isCodecChosen) prepareCapture();  // the others' video comes by the codec's transport
     return 0;
   }
-  if (m_videoEngine->isCapturing() && m_chosenCodec == m_context.parameters().video.codec()) {
+  if (m_videoEngine->isCapturing() && isCodecChosen) {
     log(kLogInfo, "[che] startLocalVideo: video capture has been enabled");
     return m_videoEngine->startCapture(nullptr);  // if it is a share that runs, the camera comes after it
   }
@@ -101,7 +103,6 @@ void ChatEngineWrapper::prepareCapture() {
     m_videoEngine->terminate();
     m_videoEngine->init();
   }
-  m_videoSequence = 0;
   m_videoCodec = kNoVideoCodec;
   m_localVideoStartMs = steadyMs();
   setVideoCodecByName(codec);

@@ -43,18 +43,23 @@ RemotePeer* PeerManager::findPeer(uint32_t uid) {
 
 // --- Coming and going
 
-RemotePeer* PeerManager::findOrAddPeer(uint32_t uid) {
-  if (!uid) return nullptr;
-  RemotePeer* peer = findPeer(uid);
-  return peer ? peer : welcome(uid);
+RemotePeer* PeerManager::findOrAddPeer(const LinkPacket& packet) {
+  if (!packet.uid) return nullptr;
+  RemotePeer* peer = findPeer(packet.uid);
+  return peer ? peer : welcome(packet);
 }
 
 // Packets that were on their way when their sender left must not bring it back.
-RemotePeer* PeerManager::welcome(uint32_t uid) {
+bool PeerManager::SavedPeerState::isStraggler(const LinkPacket& packet, uint64_t nowMs) const {
+  if (!offlineMs || nowMs >= offlineMs + kStragglerMs) return false;
+  return !quitClock || static_cast<int16_t>(packet.senderClock - *quitClock) <= 0;
+}
+
+RemotePeer* PeerManager::welcome(const LinkPacket& packet) {
+  const uint32_t uid = packet.uid;
   const uint64_t now = steadyMs();
   const auto saved = m_savedStates.find(uid);
-  if (saved != m_savedStates.end() && saved->second.offlineMs &&
-      now < saved->second.offlineMs + kStragglerMs) {
+  if (saved != m_savedStates.end() && saved->second.isStraggler(packet, now)) {
     log(kLogWarning, "[pm] recv packet from peer %u too quickly, drop it", uid);
     return nullptr;
   }
@@ -69,17 +74,18 @@ RemotePeer* PeerManager::welcome(uint32_t uid) {
   return &peer;
 }
 
-PeerManager::Peers::iterator PeerManager::takeOffline(Peers::iterator peer, OfflineReason reason) {
+PeerManager::Peers::iterator PeerManager::takeOffline(Peers::iterator peer, OfflineReason reason,
+                                                      std::optional<uint16_t> quitClock) {
   constexpr const char* kReasons[] = {"quit", "dropped", "become audience"};
   const uint32_t uid = peer->first;
-  m_savedStates[uid] = {peer->second.requestedStreamType, steadyMs(), peer->second.state};
+  m_savedStates[uid] = {peer->second.requestedStreamType, steadyMs(), quitClock, peer->second.state};
   log(kLogInfo, "[pm] peer %u is offline: %s", uid, kReasons[reason]);
   m_context.signals().peerOffline(uid, reason);
   return m_peers.erase(peer);
 }
 
-void PeerManager::removePeer(uint32_t uid, OfflineReason reason) {
-  if (const auto peer = m_peers.find(uid); peer != m_peers.end()) takeOffline(peer, reason);
+void PeerManager::removePeer(uint32_t uid, OfflineReason reason, std::optional<uint16_t> quitClock) {
+  if (const auto peer = m_peers.find(uid); peer != m_peers.end()) takeOffline(peer, reason, quitClock);
 }
 
 void PeerManager::touchPeer(uint32_t uid) {
@@ -89,12 +95,12 @@ void PeerManager::touchPeer(uint32_t uid) {
 // --- Packets
 
 int PeerManager::onAudioPacket(AudioLinkPacket& packet) {
-  RemotePeer* peer = findOrAddPeer(packet.uid);
+  RemotePeer* peer = findOrAddPeer(packet);
   return peer ? peer->onAudioPacket(packet) : 1;
 }
 
 int PeerManager::onVideoPacket(VideoLinkPacket& packet) {
-  RemotePeer* peer = findOrAddPeer(packet.uid);
+  RemotePeer* peer = findOrAddPeer(packet);
   if (!peer) return 1;
   if (peer->setState(kRemoteVideoEnabled, true)) notifyVideoEnabled(packet.uid, true);
   const int result = peer->onVideoPacket(packet);
@@ -103,17 +109,17 @@ int PeerManager::onVideoPacket(VideoLinkPacket& packet) {
 }
 
 int PeerManager::onPeerMessage(PeerLinkPacket& packet) {
-  RemotePeer* peer = findOrAddPeer(packet.uid);
+  RemotePeer* peer = findOrAddPeer(packet);
   return peer ? peer->onPeerMessage(packet) : 1;
 }
 
 int PeerManager::onStreamMessage(StreamLinkPacket& packet) {
-  RemotePeer* peer = findOrAddPeer(packet.uid);
+  RemotePeer* peer = findOrAddPeer(packet);
   return peer ? peer->onStreamMessage(packet) : 1;
 }
 
 int PeerManager::onStreamMessageResend(StreamLinkPacket& packet) {
-  RemotePeer* peer = findOrAddPeer(packet.uid);
+  RemotePeer* peer = findOrAddPeer(packet);
   return peer ? peer->onStreamMessageResend(packet) : 1;
 }
 

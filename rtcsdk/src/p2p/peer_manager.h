@@ -30,7 +30,7 @@ class PeerManager : public IPeerManager, public SlotOwner {
   bool hasPeer(uint32_t uid) override { return findPeer(uid) != nullptr; }
   uint64_t lastVideoTime() const override { return m_lastVideoMs; }
   void touchPeer(uint32_t uid) override;
-  void removePeer(uint32_t uid, OfflineReason reason) override;
+  void removePeer(uint32_t uid, OfflineReason reason, std::optional<uint16_t> quitClock = {}) override;
 
   bool setPeerDelay(uint32_t uid, uint16_t delayMs) override;
   bool getPeerDelay(uint32_t uid, uint16_t& delayMs) override;
@@ -67,8 +67,11 @@ class PeerManager : public IPeerManager, public SlotOwner {
   // What a user that is not online will come back with.
   struct SavedPeerState {
     int requestedStreamType = 0;
-    uint64_t offlineMs = 0;  // 0 for a user that was not online yet
+    uint64_t offlineMs = 0;             // 0 for a user that was not online yet
+    std::optional<uint16_t> quitClock;  // see removePeer
     PeerState state;
+
+    bool isStraggler(const LinkPacket& packet, uint64_t nowMs) const;
   };
   using Peers = std::unordered_map<uint32_t, RemotePeer>;
 
@@ -76,9 +79,10 @@ class PeerManager : public IPeerManager, public SlotOwner {
   bool setState(uint32_t uid, PeerStateBit bit, bool value);
   bool getState(uint32_t uid, PeerStateBit bit, bool& value);
   // The sender of a packet, who comes online with its first one; null when the packet must be dropped.
-  RemotePeer* findOrAddPeer(uint32_t uid);
-  RemotePeer* welcome(uint32_t uid);
-  Peers::iterator takeOffline(Peers::iterator peer, OfflineReason reason);
+  RemotePeer* findOrAddPeer(const LinkPacket& packet);
+  RemotePeer* welcome(const LinkPacket& packet);
+  Peers::iterator takeOffline(Peers::iterator peer, OfflineReason reason,
+                              std::optional<uint16_t> quitClock = {});
 
   void startTimers();
   void onHousekeepingTimer();

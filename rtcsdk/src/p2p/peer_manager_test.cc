@@ -129,6 +129,13 @@ TEST_F(PeerManagerTest, WhoSendsIsHereUntilItLeaves) {
   EXPECT_EQ(hearAudio(3), 0);
   peers->setPeerAudioMuted(kPeer, true);
   EXPECT_THAT(heard(), ElementsAre("online 7"));
+
+  // What was made after the good-bye is of its next call.
+  peers->removePeer(kPeer, IPeerManager::kQuit, static_cast<uint16_t>(steadyMs() + 10));
+  EXPECT_EQ(hearAudio(4), 1);
+  run(11);
+  EXPECT_EQ(hearAudio(1), 0);
+  EXPECT_THAT(heard(), ElementsAre("offline 7 0", "online 7"));
 }
 
 TEST_F(PeerManagerTest, SilenceHasTheNumberOfTheVoiceBeforeIt) {

@@ -455,6 +455,8 @@ void VideoEncoding::beginSending() {
   RequestEncodeKeyFrame();
   m_coding->SetListener(&m_qualityListener);
   m_unpacker.RegisterAllBackChannelManager();
+  // What the receivers have confirmed is forgotten: an encoder that runs on would wait for it.
+  m_coding->ForceQuickEncKeyFrame(true);
   if (m_file) m_file->StartVideo();
 }
 

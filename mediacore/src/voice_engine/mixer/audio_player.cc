@@ -10,7 +10,7 @@ namespace VoctaRTC {
 namespace {
 
 constexpr int64_t kExpiryMs = 15'000;
-constexpr int64_t kMinAbsenceMs = 900;  // of a user who comes back
+constexpr int64_t kMinAbsenceMs = 200;  // of a user who comes back: leaving alone takes longer
 // With more than both, play-out stands still.
 constexpr int64_t kMaxPullPauseMs = 500;
 constexpr int kMaxPushesBetweenPulls = 25;

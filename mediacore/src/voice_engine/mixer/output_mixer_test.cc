@@ -182,7 +182,7 @@ TEST_F(OutputMixerTest, AUserWhoIsGoneIsForgotten) {
 
 TEST_F(OutputMixerTest, AUserWhoComesBackIsHeardAtOnce) {
   Talk({1}, 200);
-  Talk({}, 100);
+  Talk({}, 30);
   time = 0;
   EXPECT_NEAR(Loudness(Talk({1}), 1), 4000, 400);
 }

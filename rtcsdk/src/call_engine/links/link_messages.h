@@ -186,6 +186,7 @@ StreamLinkPacket toStreamPacket(const M& message, const Arrival& arrival) {
   packet.streamId = message.streamId;
   packet.streamSeq = message.seq;
   packet.sendTimeMs = message.sendTimeMs;
+  packet.senderClock = static_cast<uint16_t>(message.sendTimeMs);
   if constexpr (std::is_same_v<M, VosStreamMessageResend>) packet.requestWord = message.requestWord;
   return packet;
 }

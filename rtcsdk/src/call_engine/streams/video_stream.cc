@@ -16,8 +16,8 @@ constexpr uint32_t kRequestMs = 50;
 constexpr uint32_t kAdjustMs = 1000;
 // Further back than this a packet is a new beginning, not a late one.
 constexpr int kMaxAge = 1024;
-// So is a first copy that comes this long after the newest packet: a sender counts from 0 whenever its camera
-// starts.
+// So is a first copy that comes this long after the newest packet: other versions count from 0 whenever their
+// camera starts.
 constexpr uint64_t kMaxLatenessMs = 1000;
 // A resent packet further ahead stems from before that. To follow it would shut out the fresh ones.
 constexpr int kMaxResentLead = 64;

@@ -9,7 +9,7 @@ namespace {
 constexpr size_t kMaxGoodFramesOfAReport = 32;
 // By the stream that the receiver has asked for: the high one, the low one.
 constexpr int64_t kSilenceLimitMs[] = {8000, 4000};
-constexpr int64_t kUnconnectedSilenceLimitMs = 2000;
+constexpr int64_t kUnconnectedSilenceLimitMs = 1000;
 constexpr int32_t kWeakestFecLevel = 3;
 constexpr int32_t kFecModeIntervals = 1;
 
