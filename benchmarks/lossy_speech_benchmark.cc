@@ -2,7 +2,7 @@
 // for that loss beside one frame a packet. Only the way to the listener loses, so the tactics change nothing.
 //
 // What "arrived" is judged by the likeness of some forty pieces of 100 ms: it scatters by several points, and
-// stays at 92 to 95 % on a clean line. What was "concealed" is counted by the listener's jitter buffer. Lost
+// stays at 95 to 100 % on a clean line. What was "concealed" is counted by the listener's jitter buffer. Lost
 // packets are asked for again, and on loopback they come at once: that is why one frame a packet does so
 // well.
 

@@ -60,9 +60,11 @@ Reception compare(const Sound& speech, std::span<const CallClock::time_point> sa
   constexpr auto kLongestDelay = 1500ms;
   constexpr auto kUsualDelay = 400ms;
   constexpr auto kLearning = 500ms;
-  constexpr size_t kEnoughPieces = 60;
+  constexpr size_t kEnoughPieces = 120;
   constexpr double kLike = 0.5;
-  constexpr double kSpeechLevel = -40;
+  // Quieter sounds, such as an "s", may arrive whole and yet in another shape: codecs and noise suppression
+  // keep only that of the louder ones.
+  const double loudEnough = levelOf(speech.samples);
   std::vector<double> delays;
   int said = 0;
   // The beginning is left out: the jitter buffer learns the network there.
@@ -71,7 +73,7 @@ Reception compare(const Sound& speech, std::span<const CallClock::time_point> sa
     // What was said just before the end may still have been on its way.
     const bool isLate =
         sampleAt(heard, saidAt[i] + kPieceOfSpeech + kUsualDelay) == heard.sound.samples.size();
-    if (isLate || levelOf(piece) < kSpeechLevel) continue;
+    if (isLate || levelOf(piece) < loudEnough) continue;
     ++said;
     const size_t from = sampleAt(heard, saidAt[i]);
     const size_t to = sampleAt(heard, saidAt[i] + kPieceOfSpeech + kLongestDelay);

@@ -309,6 +309,25 @@ TEST_F(PeerManagerTest, NamesLostVoicePackets) {
   EXPECT_THAT(lostBefore(14), IsEmpty());
 }
 
+TEST_F(PeerManagerTest, AsksForVoiceAgainWhenAnAnswerCouldHaveCome) {
+  join();
+  hearAudio(10);
+  const auto lostBetween = [this](uint16_t last, uint16_t seq) {
+    std::set<uint16_t> lost;
+    peers->collectLostAudioSeqs(from<AudioLinkPacket>(kPeer, seq), last, lost);
+    return lost;
+  };
+  EXPECT_THAT(lostBetween(10, 13), ElementsAre(11, 12));
+  run(400);
+  hearAudio(11);
+  EXPECT_THAT(lostBetween(13, 11), IsEmpty());
+  EXPECT_THAT(lostBetween(11, 13), ElementsAre(12));
+  run(399);
+  EXPECT_THAT(lostBetween(11, 13), IsEmpty());
+  run(1);
+  EXPECT_THAT(lostBetween(11, 13), ElementsAre(12));
+}
+
 TEST_F(PeerManagerTest, VoiceThatNobodyListensToIsNotAskedFor) {
   join();
   hearAudio(10);

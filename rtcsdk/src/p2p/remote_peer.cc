@@ -34,14 +34,27 @@ int RemotePeer::onAudioPacket(const AudioLinkPacket& packet) {
 }
 
 // A late packet opens the gap behind it once more. Asking for all of it each time would multiply the traffic
-// of a network that is in trouble already.
+// of a network that is in trouble already, and so would asking again before an answer can be there.
 std::vector<uint16_t> RemotePeer::detectAudioLoss(const AudioLinkPacket& packet, uint16_t lastSeq) {
+  constexpr uint64_t kKeptMs = 3000;  // by the sender, for answers
   // Muted voice doesn't enter the history: each answer would show a new gap, without end.
   if (state[kLocalAudioMuted] || m_context.parameters().audio.mutePeers()) return {};
+  const uint64_t nowMs = packet.receiveTimeMs;
+  if (const auto request = m_audioRequests.find(packet.seq); request != m_audioRequests.end()) {
+    m_audioAnswerMs = nowMs - request->second.firstMs;
+    m_audioRequests.erase(request);
+  }
   std::vector<uint16_t> missing = m_audioHistory.detectLoss(packet.linkId, lastSeq, packet.seq);
   if (missing.empty()) return missing;
-  m_audioRequests.houseKeep(packet.receiveTimeMs - requestIntervalMs(), true);
-  std::erase_if(missing, [&](uint16_t seq) { return m_audioRequests.insert(seq, packet.receiveTimeMs); });
+  std::erase_if(m_audioRequests,
+                [&](const auto& request) { return request.second.firstMs + kKeptMs < nowMs; });
+  const uint64_t intervalMs = std::max<uint64_t>(requestIntervalMs(), m_audioAnswerMs);
+  std::erase_if(missing, [&](uint16_t seq) {
+    const auto [request, isFirst] = m_audioRequests.try_emplace(seq, Request{nowMs, nowMs});
+    if (!isFirst && request->second.lastMs + intervalMs > nowMs) return true;
+    request->second.lastMs = nowMs;
+    return false;
+  });
   return missing;
 }
 

@@ -77,6 +77,12 @@ class RemotePeer {
     PeerReceiveStat<ReceiveStat2> stat;
   };
 
+  // When something was asked for.
+  struct Request {
+    uint64_t firstMs;
+    uint64_t lastMs;
+  };
+
   bool isLive() const;
   // Before something lost is asked for again.
   uint16_t requestIntervalMs() const;
@@ -86,7 +92,8 @@ class RemotePeer {
   CallContext& m_context;
   const uint32_t m_uid;
   SeqHistory m_audioHistory;
-  SeqHistory m_audioRequests;  // that may still be answered
+  std::unordered_map<uint16_t, Request> m_audioRequests;  // for what is still missing
+  uint64_t m_audioAnswerMs = 0;                           // that the last answer took
   SeqHistory m_videoHistory;
   SeqHistory m_messageHistory;
   std::unique_ptr<VideoStream> m_videoStream;  // in live broadcasting, in place of the video history

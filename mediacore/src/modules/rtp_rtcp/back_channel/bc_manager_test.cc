@@ -85,6 +85,10 @@ TEST_F(BcManagerTest, BelievesTheFirstReportWithinBounds) {
     EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), row.estimate);
     EXPECT_EQ(manager_.GetTargetSendRate(), row.send_rate);
   }
+  // What came more slowly than it was sent measures the line.
+  manager_.Reset();
+  Decide({.bandwidth_kbps = 115, .rate_deviation_percent = -70});
+  EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 70u);
 }
 
 TEST_F(BcManagerTest, SteersByTheDelay) {
@@ -113,14 +117,19 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
     int grown_ms;
     int round_trip_ms;
     uint32_t estimate;
-  } cases[] = {{0.1, 101, 50, 255}, {0.1, 100, 50, 400}, {0.05, 101, 50, 400},
-               {0.9, 0, 401, 255},  {0.9, 0, 400, 400},  {0.7, 0, 401, 400}};
+    int deviation_percent = 0;
+  } cases[] = {{0.1, 101, 50, 255},    {0.1, 100, 50, 400},   {0.05, 101, 50, 400}, {0.9, 0, 401, 255},
+               {0.9, 0, 400, 400},     {0.7, 0, 401, 400},    {0, 201, 50, 255},    {0, 200, 50, 400},
+               {0, 100, 50, 255, -16}, {0, 100, 50, 400, -15}};
   for (const auto& row : cases) {
     manager_.Reset();
     Decide({.bandwidth_kbps = 600});
     MeasureRoundTrips(1, row.round_trip_ms);
     manager_.SetEstMaxVideoBandwidth(400);
-    Decide({.bandwidth_kbps = 300, .loss = row.loss, .delay_trend_ms = -row.grown_ms});
+    Decide({.bandwidth_kbps = 300,
+            .loss = row.loss,
+            .rate_deviation_percent = row.deviation_percent,
+            .delay_trend_ms = -row.grown_ms});
     EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), row.estimate)
         << row.loss << " " << row.grown_ms << " " << row.round_trip_ms;
   }
@@ -128,15 +137,15 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
 
 TEST_F(BcManagerTest, TakesALastingDelayAsNormalAtALowRate) {
   Decide({.bandwidth_kbps = 300});
-  MeasureRoundTrips(1, 500);
+  MeasureRoundTrips(16, 500);
   manager_.SetEstMaxVideoBandwidth(128);
   for (int report = 0; report < 10; ++report) {
     Decide({.bandwidth_kbps = 100, .rate_deviation_percent = -10, .delay_trend_ms = -300});  // it changes
   }
   for (int report = 0; report < 10; ++report) Decide({.bandwidth_kbps = 100, .delay_trend_ms = -300});
-  EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 128u);
+  EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 135u);
   Decide({.bandwidth_kbps = 100, .delay_trend_ms = -300});
-  EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 145u);
+  EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 152u);
 }
 
 TEST_F(BcManagerTest, CapsByPictureSizeOrMaximum) {

@@ -20,6 +20,7 @@ constexpr double kHeavyLoss = 0.2;
 constexpr double kOverflowLoss = 0.03;
 constexpr int64_t kFullQueueMs = 100;
 constexpr int64_t kLongQueueMs = 200;
+constexpr int32_t kFillingPercent = 15;
 constexpr double kOverloadLoss = 0.3;
 constexpr int64_t kLongRoundTripMs = 400;
 constexpr int64_t kVoiceRate = 45;
@@ -122,7 +123,7 @@ void SendRateControl::OnReport(const NetworkReport& report) {
 BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, int64_t now_ms) {
   const bool tovu_app = get(profile::kTovuApp);
   const int64_t low_stream_share = with_low_stream ? kLowStreamShare : 0;
-  if (std::exchange(first_check, false)) {
+  if (std::exchange(first_check, false) && !HasFullQueue()) {
     StartEstimate();
   } else {
     FollowDelay();
@@ -140,21 +141,23 @@ BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, 
   return ShareWithParity();
 }
 
-// The first report measures little more than a key frame, so it is believed only within bounds.
+// The first report measures little more than a key frame, so it is believed only within bounds, unless that
+// has filled the line.
 void SendRateControl::StartEstimate() {
   const int64_t lowest = gLocalNetworkType == kNetwork2G ? 80 : 300;
   network.bandwidth = std::clamp<int64_t>(network.bandwidth, lowest, 600);
   estimate = network.bandwidth < 200 ? network.bandwidth : network.bandwidth - 100;
 }
 
-// Loss alone may be the way's own, and so may a long round trip: a queue overflows when packets are lost
-// while the delay has grown. A long one that loses nothing yet would stay as long at the reported rate. One
-// that was full when the first delays were measured shows no growth: very heavy loss on a long way gives it
-// away.
+// What arrives much more slowly than it was captured fills a queue. Loss alone may be the way's own, and so
+// may a long round trip: a queue overflows when packets are lost while the delay has grown. A long one that
+// loses nothing yet would stay as long at the reported rate. One that was full when the first delays were
+// measured shows no growth: very heavy loss on a long way gives it away.
 bool SendRateControl::HasFullQueue() const {
   const int64_t excess_ms = DelayExcess();
-  return (network.smoothed_loss > kOverflowLoss && excess_ms > kFullQueueMs) ||
-         (HasLongQueue(round_trip) && excess_ms > kLongQueueMs) ||
+  return network.rate_deviation < -kFillingPercent ||
+         (network.smoothed_loss > kOverflowLoss && excess_ms > kFullQueueMs) ||
+         (excess_ms > kLongQueueMs && (!round_trip.HasAverage() || HasLongQueue(round_trip))) ||
          (network.smoothed_loss > kOverloadLoss && round_trip.latest() > kLongRoundTripMs);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -72,6 +73,7 @@ class ReceiverFeedback {
   // Confirmed since ClearGoodFrames.
   std::span<const uint32_t> good_frames() const { return good_frames_; }
   void ClearGoodFrames() { good_frames_.clear(); }
+  bool Confirms(uint32_t frame) const { return std::ranges::find(good_frames_, frame) != good_frames_.end(); }
   // Whether a good frame shows that the receivers have begun to decode. `first_key_frame` is -1 without one.
   bool ConfirmsConnection(int32_t first_key_frame, int32_t last_key_frame, int32_t last_frame) const;
 

@@ -104,6 +104,7 @@ bool H264FeedbackSteering::TakeIntraRequest(int64_t now_ms) {
 void H264FeedbackSteering::TakeBandwidth(bool delay_spike) {
   const auto bandwidth = receivers_.TakeBandwidth(codec_pixels_, delay_spike);
   if (!bandwidth) return;
+  link_.knows_line = true;
   link_.fec_level = link_.saved_fec_level = bandwidth->fec_level;
   link_.loss_class = bandwidth->loss_class;
   link_.loss_percent = bandwidth->loss_percent;
@@ -149,6 +150,12 @@ H264FeedbackSteering::Action H264FeedbackSteering::ChooseAction(AvcEncoder* enco
       return waits ? Action::kHoldBack : Action::kKeyFrame;
     }
     link_.connected = true;
+    // The answer to an earlier key frame: the way is far, or too narrow for the whole rate and as much
+    // parity.
+    if (!link_.knows_line && !receivers_.Confirms(last_key_frame_)) {
+      link_.video_rate /= 2;
+      link_.saved_fec_level = 0;
+    }
     Trace::Add(kTraceInfo, kTraceVideo, -1, "H264Encoder : Connection Success");
   }
   return key_frame ? Action::kKeyFrame : Action::kDeltaFrame;

@@ -46,7 +46,8 @@ class H264FeedbackSteering {
   // What is known of the way to the receivers, as Start leaves it.
   struct Link {
     bool connected = false;
-    int32_t video_rate = 0;  // of the main stream while connected
+    bool knows_line = false;  // from a network report
+    int32_t video_rate = 0;   // of the main stream while connected
     int32_t fec_level = 0;
     int32_t saved_fec_level = 0;  // while a key frame has its own
     int32_t loss_class = 0;

@@ -114,8 +114,14 @@ bool VP8FeedbackSteering::KeyFrameIsDue(int64_t now_ms) {
 
 bool VP8FeedbackSteering::Connect(int frame_number) {
   connected_ = receivers_.ConfirmsConnection(first_key_frame_number_, last_key_frame_number_, frame_number);
-  if (connected_) Trace::Add(kTraceInfo, kTraceVideoCoding, -1, "VP8Encoder : Connection Success");
-  return connected_;
+  if (!connected_) return false;
+  // The answer to an earlier key frame: the way is far, or too narrow for the whole rate and as much parity.
+  if (!knows_line_ && !receivers_.Confirms(last_key_frame_number_)) {
+    video_kbps_ /= 2;
+    saved_fec_level_ = 0;
+  }
+  Trace::Add(kTraceInfo, kTraceVideoCoding, -1, "VP8Encoder : Connection Success");
+  return true;
 }
 
 void VP8FeedbackSteering::ChooseRates(bool key_frame) {
