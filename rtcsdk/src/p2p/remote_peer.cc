@@ -40,14 +40,14 @@ std::vector<uint16_t> RemotePeer::detectAudioLoss(const AudioLinkPacket& packet,
   // Muted voice doesn't enter the history: each answer would show a new gap, without end.
   if (state[kLocalAudioMuted] || m_context.parameters().audio.mutePeers()) return {};
   const uint64_t nowMs = packet.receiveTimeMs;
+  std::erase_if(m_audioRequests,
+                [&](const auto& request) { return request.second.firstMs + kKeptMs < nowMs; });
   if (const auto request = m_audioRequests.find(packet.seq); request != m_audioRequests.end()) {
     m_audioAnswerMs = nowMs - request->second.firstMs;
     m_audioRequests.erase(request);
   }
   std::vector<uint16_t> missing = m_audioHistory.detectLoss(packet.linkId, lastSeq, packet.seq);
   if (missing.empty()) return missing;
-  std::erase_if(m_audioRequests,
-                [&](const auto& request) { return request.second.firstMs + kKeptMs < nowMs; });
   const uint64_t intervalMs = std::max<uint64_t>(requestIntervalMs(), m_audioAnswerMs);
   std::erase_if(missing, [&](uint16_t seq) {
     const auto [request, isFirst] = m_audioRequests.try_emplace(seq, Request{nowMs, nowMs});
