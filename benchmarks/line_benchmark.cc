@@ -27,6 +27,7 @@ struct Line {
   NetworkConditions down;
   NetworkConditions downInMiddle = down;  // for the middle third of the call
   NetworkConditions up = {};
+  bool isBroadcast = false;
 };
 const std::vector<Line> kLines = {
     {"250 kbit/s", {.kbitPerSecond = 250}},
@@ -43,6 +44,9 @@ const std::vector<Line> kLines = {
     {"200 ms jitter", {.jitterMs = 200}},
     {"300 ms delay", {.delayMs = 300}},
     {"300 ms delay and 10 % loss", {.lossPercent = 10, .delayMs = 300}},
+    {"any amount, broadcast", {}, {}, {}, true},
+    {"250 kbit/s, broadcast", {}, {}, {.kbitPerSecond = 250}, true},
+    {"10 % loss, broadcast", {}, {}, {.lossPercent = 10}, true},
 };
 
 // What the example prints at the end of a call.
@@ -63,6 +67,12 @@ constexpr uint32_t kUsers[] = {1001, 1002};  // of the example
 
 // Moves as a hand-held camera does: the drawn one needs so little that it would hide most of this.
 #define FILM FOOTAGE_DIR "/cockatoo.mp4"
+
+// Both send. The names of the codecs are others there.
+std::string broadcastSettings(const std::string& codec) {
+  return R"( --set '{"rtc.channel_profile": 1, "rtc.client_role": [1, ""], "rtc.video.codec": ")" +
+         (codec == "vp8" ? codec : "") + "\"}'";
+}
 
 double worseOfTwo(const Figure& figure, const std::string& printed) {
   std::vector<double> values;
@@ -87,10 +97,10 @@ void call(benchmark::State& state, const Line& line, const std::string& codec, i
   std::string printed;
   state.counters[kSent] = 0;
   for (auto _ : state) {
-    const std::string command = CALL " --first-video " FILM " --second-video " FILM
-                                     " --directory 127.0.0.1:" +
-                                std::to_string(servers.directoryPort()) + " --seconds " +
-                                std::to_string(seconds) + " --video " + codec;
+    const std::string command =
+        CALL " --first-video " FILM " --second-video " FILM " --directory 127.0.0.1:" +
+        std::to_string(servers.directoryPort()) + " --seconds " + std::to_string(seconds) + " --video " +
+        codec + (line.isBroadcast ? broadcastSettings(codec) : "");
     FILE* const output = popen(command.c_str(), "re");
     int second = 0;
     for (char text[400]; std::fgets(text, sizeof text, output);) {

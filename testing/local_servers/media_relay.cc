@@ -86,7 +86,8 @@ void MediaRelay::receive(std::span<const uint8_t> datagram, const Endpoint& from
   if (sender == channel->second.end() || sender->second.endpoint != from) return;
   Member& member = sender->second;
 
-  if (uri == VosPing1::kMessageUri) return answerPing(unpacker, member);
+  if (uri == VosPing1::kMessageUri) return answerPing(unpacker, member, channel->second);
+  if (uri == VosPing2::kMessageUri) return measureDelay(unpacker, member);
   if (uri == VosLiveVideoStreamRequest::kMessageUri)
     return answerStreamChoice(unpacker, member, channel->second);
   if (uri == VosVideoStreamRequest::kMessageUri) return takeStreamChoice(unpacker, member, channel->second);
@@ -129,7 +130,7 @@ void MediaRelay::logout(MemberId leaver, Channel& channel) {
   for (auto& [id, member] : channel) member.streams.erase(leaver.uid);
 }
 
-void MediaRelay::answerPing(Unpacker& unpacker, Member& member) {
+void MediaRelay::answerPing(Unpacker& unpacker, Member& member, const Channel& channel) {
   const auto ping = readMessage<VosPing1>(unpacker);
   if (!ping) return;
   member.audio.clientSent = ping->audioPacketsSent;
@@ -143,7 +144,15 @@ void MediaRelay::answerPing(Unpacker& unpacker, Member& member) {
   response.video = member.video;
   response.clientTimeMs = ping->clientTimeMs;
   response.serverTimeMs = wallClockMs();
+  for (const auto& [id, other] : channel) {
+    if (id.uid != ping->uid) response.peerDelays[id.uid] = other.delayMs;
+  }
   sendMessage(m_send, member.endpoint, response);
+}
+
+void MediaRelay::measureDelay(Unpacker& unpacker, Member& member) {
+  const auto ping = readMessage<VosPing2>(unpacker);
+  if (ping) member.delayMs = static_cast<uint16_t>((wallClockMs() - ping->serverTimeMs) / 2);
 }
 
 void MediaRelay::answerLastmilePing(Unpacker& unpacker, const Endpoint& from) {

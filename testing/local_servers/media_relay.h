@@ -32,6 +32,7 @@ class MediaRelay {
     Endpoint endpoint;
     LinkPacketCounts audio;
     LinkPacketCounts video;
+    uint16_t delayMs = 0;  // of the way here
     // Who asked this member to send something again, by the uri of the answer.
     std::map<uint16_t, std::set<uint32_t>> requesters;
     std::map<uint32_t, StreamChoice> streams;  // by the sender
@@ -48,7 +49,8 @@ class MediaRelay {
 
   void login(Unpacker& unpacker, const Endpoint& from);
   void logout(MemberId leaver, Channel& channel);
-  void answerPing(Unpacker& unpacker, Member& member);
+  void answerPing(Unpacker& unpacker, Member& member, const Channel& channel);
+  void measureDelay(Unpacker& unpacker, Member& member);
   void answerLastmilePing(Unpacker& unpacker, const Endpoint& from);
   void takeStreamChoice(Unpacker& unpacker, Member& member, Channel& channel);
   void answerStreamChoice(Unpacker& unpacker, Member& member, Channel& channel);

@@ -23,7 +23,6 @@ UplinkMeter::Datagram datagramOf(const BackChannelMessage& message) {
 
 std::vector<UplinkMeter::Datagram> UplinkMeter::add(const VosVideoPacket& packet) {
   std::vector<Datagram> datagrams;
-  if (packet.info.streamType() != 0) return datagrams;
   for (auto report : {&UplinkMeter::reportPicture, &UplinkMeter::reportNetwork}) {
     if (auto datagram = (this->*report)(packet)) datagrams.push_back(std::move(*datagram));
   }
@@ -58,8 +57,10 @@ std::optional<UplinkMeter::Datagram> UplinkMeter::reportNetwork(const VosVideoPa
       BackChannelMessage::Of(VoctaRTC::kNetworkReportMessage | BackChannelMessage::kFlag, report.Write()));
 }
 
-// Each frame that is whole makes a report, in which those before it that weren't count as bad.
+// Each frame of the large stream that is whole makes a report, in which those before it that weren't count as
+// bad.
 std::optional<UplinkMeter::Datagram> UplinkMeter::reportPicture(const VosVideoPacket& packet) {
+  if (packet.info.streamType() != 0) return std::nullopt;
   if (m_frameNumber != packet.info.frameNumber) m_framePackets = 0;
   m_frameNumber = packet.info.frameNumber;
   if (++m_framePackets != packet.info.framePackets) return std::nullopt;

@@ -301,7 +301,12 @@ TEST_F(PeerManagerTest, NamesLostVoicePackets) {
   EXPECT_THAT(lostBefore(15), ElementsAre(14));
   run(100);
   EXPECT_THAT(lostBefore(14), ElementsAre(11, 13));
+  call().session().linkRttMs = 100;  // an answer comes over our own line too
   run(100);
+  EXPECT_THAT(lostBefore(14), IsEmpty());
+  run(50);
+  EXPECT_THAT(lostBefore(14), ElementsAre(11, 13));
+  run(150);
   peers->setPeerDelay(kPeer, 21846);  // three times as long is more than 16 bits hold
   EXPECT_THAT(lostBefore(14), IsEmpty());
   peers->setPeerDelay(kPeer, 0);

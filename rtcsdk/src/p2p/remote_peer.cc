@@ -13,9 +13,11 @@ RemotePeer::RemotePeer(CallContext& context, uint32_t uid) : m_context(context),
   requestedStreamType = isLive() ? IPeerManager::kNoStreamRequested : 0;
 }
 
+// Three times the way between the two, whose queues may be long: an answer takes two, and waits for its turn.
 uint16_t RemotePeer::requestIntervalMs() const {
   constexpr int kMinIntervalMs = 100;
-  return static_cast<uint16_t>(std::clamp(3 * delayMs, kMinIntervalMs, int{UINT16_MAX}));
+  const int wayMs = delayMs + m_context.session().linkRttMs / 2;
+  return static_cast<uint16_t>(std::clamp(3 * wayMs, kMinIntervalMs, int{UINT16_MAX}));
 }
 
 bool RemotePeer::isLive() const {

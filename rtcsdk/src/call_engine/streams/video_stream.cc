@@ -62,9 +62,10 @@ bool VideoStream::onPacket(const VideoLinkPacket& packet) {
   return addPacket(packet.seq, isResent);
 }
 
+// A queue fills faster than a mean follows, and each needless request makes it longer.
 void VideoStream::measureResend(uint32_t roundTripMs) {
   const int sample = static_cast<int>(roundTripMs);
-  m_resendMs = smooth(m_resendMs, sample);
+  m_resendMs = std::max(smooth(m_resendMs, sample), sample);
   m_resendDeviationMs = smooth(m_resendDeviationMs, std::abs(m_resendMs - sample));
 }
 

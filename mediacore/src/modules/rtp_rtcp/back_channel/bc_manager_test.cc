@@ -196,14 +196,27 @@ TEST_F(BcManagerTest, ABroadcastFitsIntoALineTooNarrowForIt) {
   const struct {
     NetworkReport report;
     uint32_t send_rate;
-  } steps[] = {{{.bandwidth_kbps = 190}, 216},  // others lose packets, behind the relay
-               {{.bandwidth_kbps = 180, .loss = 0.1, .delay_trend_ms = -200}, 71},
-               {{.bandwidth_kbps = 70}, 86},
-               {{.bandwidth_kbps = 80}, 152}};
+  } steps[] = {
+      {{.bandwidth_kbps = 190}, 216},  // others lose packets, behind the relay
+      {{.bandwidth_kbps = 130, .loss = 0.1, .delay_trend_ms = -200}, 71},
+      {{.bandwidth_kbps = 60, .rate_deviation_percent = 10, .delay_trend_ms = -200}, 71},  // it empties
+      {{.bandwidth_kbps = 70}, 136},
+      {{.bandwidth_kbps = 80}, 152}};
   for (const auto& step : steps) {
     Decide(step.report);
     EXPECT_EQ(manager_.GetTargetSendRate(), step.send_rate);
   }
+}
+
+TEST_F(BcManagerTest, ABroadcastGivesWayBeforeAQueueOverflows) {
+  profile::SetProfile(R"({"audioEngine":{"applicationMode":1}})");
+  Decide({.bandwidth_kbps = 600});
+  MeasureRoundTrips(16, 50);
+  Decide({.bandwidth_kbps = 380});
+  EXPECT_EQ(manager_.GetTargetSendRate(), 469u);
+  MeasureRoundTrips(16, 151);
+  Decide({.bandwidth_kbps = 380, .delay_trend_ms = -101});
+  EXPECT_EQ(manager_.GetTargetSendRate(), 301u);
 }
 
 TEST_F(BcManagerTest, RestoresItsRateAfterAResetOutsideTheFecMode) {

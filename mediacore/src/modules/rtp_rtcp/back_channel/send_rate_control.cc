@@ -30,6 +30,8 @@ constexpr int32_t kVgaPixels = 640 * 480;
 // The part of the estimate that is sent. Single precision on purpose: 300 has to give 270.
 constexpr float kUsedShare = 0.9f;
 
+bool IsBroadcast() { return get(profile::kApplicationMode) == kApplicationModeLive; }
+
 int64_t UsedPartOf(int64_t estimate) {
   return static_cast<int64_t>(static_cast<float>(estimate) * kUsedShare);
 }
@@ -126,14 +128,16 @@ BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, 
   if (std::exchange(first_check, false) && !HasFullQueue()) {
     StartEstimate();
   } else {
+    const int64_t before = estimate;
     FollowDelay();
     BoundByReport(tovu_app);
+    // While a queue empties, less arrives than the line carries.
+    const bool empties = network.rate_deviation > kSteadyPercent;
+    if (IsBroadcast() && empties) estimate = std::max(estimate, before);
   }
   RebaseDelayWhenLow(pixels, tovu_app);
   ApplyCap(pixels, low_stream_share, tovu_app);
-  if (get(profile::kApplicationMode) == kApplicationModeLive) {
-    ApplyBroadcastFloor(pixels, low_stream_share, now_ms);
-  }
+  if (IsBroadcast()) ApplyBroadcastFloor(pixels, low_stream_share, now_ms);
   target_send_rate = std::max<int64_t>(UsedPartOf(estimate) - Headroom() - low_stream_share, 0);
   // What viewers lose behind the relay is sent again on top, as long as the line bears it.
   if (IsStrained()) target_send_rate -= std::min(resent_rate, target_send_rate / 2);
@@ -155,8 +159,11 @@ void SendRateControl::StartEstimate() {
 // measured shows no growth: very heavy loss on a long way gives it away.
 bool SendRateControl::HasFullQueue() const {
   const int64_t excess_ms = DelayExcess();
-  return network.rate_deviation < -kFillingPercent ||
-         (network.smoothed_loss > kOverflowLoss && excess_ms > kFullQueueMs) ||
+  // A broadcast has no parity: each loss is a hole, and sending it again makes the queue longer. It mustn't
+  // get that far.
+  const bool overflows = network.smoothed_loss > kOverflowLoss ||
+                         (IsBroadcast() && round_trip.latest() > round_trip.minimum() + kFullQueueMs);
+  return network.rate_deviation < -kFillingPercent || (overflows && excess_ms > kFullQueueMs) ||
          (excess_ms > kLongQueueMs && (!round_trip.HasAverage() || HasLongQueue(round_trip))) ||
          (network.smoothed_loss > kOverloadLoss && round_trip.latest() > kLongRoundTripMs);
 }
@@ -182,7 +189,7 @@ void SendRateControl::BoundByReport(bool tovu_app) {
     estimate = std::min(estimate, 2 * network.bandwidth);
   }
   // What a line has to give goes to the voice first.
-  if (HasFullQueue()) estimate = network.bandwidth - kVoiceRate;
+  if (HasFullQueue()) estimate = std::min(estimate, network.bandwidth + resent_rate - kVoiceRate);
   estimate = std::max<int64_t>(estimate, tovu_app ? 35 : 49);
 }
 

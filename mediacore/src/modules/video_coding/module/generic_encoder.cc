@@ -35,7 +35,9 @@ int32_t VCMGenericEncoder::Encode(const I420VideoFrame& frame, const CodecSpecif
 void VCMGenericEncoder::FollowBroadcastEstimate() {
   BcManager& manager = *BcManager::Instance();
   manager.UpdateBweForBroadcast(pixels_);
-  encoder_.SetMaxVideoBitrate(max_kbps_, manager.GetTargetSendRate());
+  // The estimate has a least rate, by the picture's size, that may be more than the application wants.
+  const uint32_t target_kbps = manager.GetTargetSendRate();
+  encoder_.SetMaxVideoBitrate(max_kbps_, max_kbps_ > 0 ? std::min(target_kbps, max_kbps_) : target_kbps);
   int32_t rtt_ms = 0;
   int32_t loss_percent = 0;
   manager.GetRttAndLoss(&rtt_ms, &loss_percent);

@@ -109,6 +109,10 @@ TEST_F(VideoSenderTest, LiveBroadcastOverStandardRtpFollowsTheBackChannel) {
   BcManager::Instance()->ResetInitialBandwidthSendFlag();
   EXPECT_CALL(encoder_, SetMaxVideoBitrate(600, 321));
   SendPicture();
+  EXPECT_CALL(encoder_, SetMaxVideoBitrate(65, 0));
+  sender_.SetMaxVideoBitrate(65'000);
+  EXPECT_CALL(encoder_, SetMaxVideoBitrate(65, 65));
+  SendPicture();
   gApplicationMode = 0;
 }
 

@@ -71,6 +71,31 @@ TEST_F(PlainStreamTest, FollowsItsMaximumUnlessThatIs0) {
   }
 }
 
+TEST_F(PlainStreamTest, FewerPicturesShareTheWholeRate) {
+  const pictures::Footage footage = pictures::Footage::Short(320, 240);
+  Sender sender(CodecSettings(320, 240, 400));
+  size_t bytes = 0;
+  for (int i = 0; i < 60; ++i) {
+    sender.LeaveOut(2);
+    const Frame frame = sender.Encode(footage[3 * i]).at(0);
+    if (i >= 15) bytes += frame.bytes.size();
+  }
+  EXPECT_NEAR(bytes * 8 / 9000.0, 400, 60);
+}
+
+TEST_F(PlainStreamTest, ABroadcastLeavesOutWhatItsRateCannotBear) {
+  constexpr int kKbps = 20;
+  gApplicationMode = kApplicationModeLive;
+  const pictures::Footage footage = pictures::Footage::Short(320, 240);
+  Sender sender(CodecSettings(320, 240, kKbps));
+  gApplicationMode = 0;
+  size_t bytes = 0;
+  for (int i = 0; i < 150; ++i) {
+    for (const Frame& frame : sender.Encode(footage[i])) bytes += i >= 30 ? frame.bytes.size() : 0;
+  }
+  EXPECT_NEAR(bytes * 8 / 8000.0, kKbps, kKbps / 4);
+}
+
 TEST_F(PlainStreamTest, EmptyFrameRepeatsThePicture) {
   Sender sender(codec_);
   EXPECT_EQ(receiver_.Feed({}), kCodecNoOutput);

@@ -100,8 +100,10 @@ int32_t VP8EncoderImpl::MakeConfiguration() {
   config_.g_lag_in_frames = 0;
   config_.g_pass = VPX_RC_ONE_PASS;
   config_.g_threads = Threads(cores_, int64_t{codec_.width} * codec_.height);
-  // The feedback mode drops and resizes by rules of its own.
-  config_.rc_dropframe_thresh = vp8.frame_dropping && !g_tv_fec ? 30 : 0;
+  // The feedback mode drops and resizes by rules of its own. In a broadcast, which has only the first way to
+  // fit into a narrow line, the coarsest pictures may still be too many.
+  const bool may_drop = vp8.frame_dropping || IsLiveBroadcasting();
+  config_.rc_dropframe_thresh = may_drop && !g_tv_fec ? 30 : 0;
   config_.rc_resize_allowed = vp8.automatic_resize && !g_tv_fec;
   config_.rc_end_usage = VPX_CBR;
   config_.rc_min_quantizer = 2;
@@ -230,8 +232,15 @@ vpx_enc_frame_flags_t VP8EncoderImpl::ChooseFlags(const I420VideoFrame& frame,
   return rps_.EncodeFlags(picture_id_, send_refresh, frame.timestamp());
 }
 
+// libvpx learns from the times how many pictures share the rate. They may be fewer than the codec allows.
+void VP8EncoderImpl::FollowClock(uint32_t timestamp) {
+  const uint32_t elapsed = timestamp - std::exchange(last_timestamp_, timestamp);
+  if (elapsed > duration() && elapsed < kVideoPayloadTypeFrequency) time_ += elapsed - duration();
+}
+
 int32_t VP8EncoderImpl::EncodePlain(const I420VideoFrame& frame, const I420VideoFrame& picture,
                                     vpx_enc_frame_flags_t flags) {
+  FollowClock(frame.timestamp());
   main_->Configure(config_);
   if (!EncodeMainStream(picture, flags, {}) || main_->frame().bytes.empty()) return kCodecError;
   statistics_.target_kbps_sum += config_.rc_target_bitrate;
