@@ -12,6 +12,9 @@ namespace {
 // x264 reckons with a fixed frame rate. Its bitrate is scaled so that each frame gets its due.
 constexpr int kNominalFrameRate = 30;
 constexpr int64_t kDefaultBitsPerSecond = 1'000'000;
+// The larger the buffer, the longer x264 takes to follow another bitrate or frame rate: several seconds with
+// one of a second.
+constexpr double kBufferSeconds = 0.4;
 
 constexpr char kOptions[] =
     "preset=veryfast tune=zerolatency profile=high forced-idr=1 "
@@ -74,11 +77,11 @@ Retained<CMSampleBufferRef> SoftwareEncoder::encode(const FrameToEncode& frame) 
   return makeSample(frame);
 }
 
-// A constant rate, the only kind that x264 changes while it runs. Its buffer holds what the limit allows
-// beyond.
+// A constant rate, the only kind that x264 changes while it runs. Its buffer holds no more than the limit
+// allows beyond.
 void SoftwareEncoder::setRate(const EncoderProperties& properties, double secondsPerFrame) {
   double rate = properties.bitsPerSecond > 0 ? properties.bitsPerSecond : kDefaultBitsPerSecond;
-  double buffer = rate;
+  double buffer = kBufferSeconds * rate;
   if (properties.limitSeconds > 0) {
     const double limit = 8.0 * properties.limitBytes;
     rate = std::min(rate, limit / properties.limitSeconds);

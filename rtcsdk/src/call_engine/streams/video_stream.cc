@@ -59,7 +59,7 @@ bool VideoStream::onPacket(const VideoLinkPacket& packet) {
         packet.streamType, packet.seq);
     return false;
   }
-  return addPacket(packet.seq, isResent);
+  return addPacket(packet, isResent);
 }
 
 // A queue fills faster than a mean follows, and each needless request makes it longer.
@@ -69,7 +69,8 @@ void VideoStream::measureResend(uint32_t roundTripMs) {
   m_resendDeviationMs = smooth(m_resendDeviationMs, std::abs(m_resendMs - sample));
 }
 
-bool VideoStream::addPacket(uint16_t seq, bool isResent) {
+bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
+  const uint16_t seq = packet.seq;
   const int age = static_cast<int16_t>(m_newestSeq - seq);
   if (age > 0 && !isResent && steadyMs() - m_newestMs > kMaxLatenessMs) m_isEmpty = true;
   if (!m_isEmpty && age >= 0 && age < kMaxAge) {
@@ -80,7 +81,9 @@ bool VideoStream::addPacket(uint16_t seq, bool isResent) {
   } else if (isResent && !m_isEmpty && std::abs(age) > kMaxResentLead) {
     return false;
   } else {
+    const size_t gap = m_isEmpty ? 0 : static_cast<uint16_t>(seq - m_newestSeq - 1);
     moveWindowTo(seq);
+    passOverOtherStream(packet, gap);
   }
   ++m_received;
   m_receivedFresh += !isResent;
@@ -103,6 +106,19 @@ void VideoStream::moveWindowTo(uint16_t seq) {
   m_window.back().isReceived = true;
   m_newestSeq = seq;
   m_newestMs = steadyMs();
+}
+
+// A sender counts the packets of both its streams together. What lies between two frames that follow each
+// other is the other stream's.
+void VideoStream::passOverOtherStream(const VideoLinkPacket& packet, size_t gap) {
+  const auto newest = std::exchange(m_newest, {packet.frameNumber, packet.framePackets, packet.packetIndex});
+  const bool follows =
+      packet.frameNumber == newest.frameNumber + 1 && packet.framePackets && newest.framePackets;
+  if (!follows || gap >= m_window.size()) return;
+  const int missingBefore = std::max(newest.framePackets - 1 - newest.packetIndex, 0);
+  for (int age = packet.packetIndex + 1; age <= static_cast<int>(gap) - missingBefore; ++age) {
+    m_window[m_window.size() - 1 - age].isReceived = true;
+  }
 }
 
 void VideoStream::requestMissing() {

@@ -35,9 +35,16 @@ class VideoStream {
     int requests = 0;
     uint64_t nextRequestMs = 0;
   };
+  // A packet's place in its stream.
+  struct Place {
+    uint32_t frameNumber = 0;
+    int framePackets = 0;  // 0 when it isn't known
+    int packetIndex = 0;
+  };
 
-  bool addPacket(uint16_t seq, bool isResent);
+  bool addPacket(const VideoLinkPacket& packet, bool isResent);
   void moveWindowTo(uint16_t seq);
+  void passOverOtherStream(const VideoLinkPacket& packet, size_t gap);
   void measureResend(uint32_t roundTripMs);
   void requestMissing();
   void adjustDelay();
@@ -57,6 +64,7 @@ class VideoStream {
 
   std::deque<Slot> m_window;  // the last one is of m_newestSeq
   uint16_t m_newestSeq = 0;
+  Place m_newest;
   uint64_t m_newestMs = 0;  // when it came
   bool m_isEmpty = true;
 

@@ -143,6 +143,24 @@ TEST_F(LiveVideoTest, AsksFiveTimesForWhatIsMissing) {
   EXPECT_TRUE(requests.empty());
 }
 
+TEST_F(LiveVideoTest, DoesNotMissThePacketsOfTheOtherStream) {
+  VideoStream stream(call, kStreamType, kUser);
+  const auto receive = [&](uint16_t seq, uint32_t frame, uint8_t index) {
+    VideoLinkPacket part = packet(seq);
+    part.frameNumber = frame;
+    part.framePackets = 3;
+    part.packetIndex = index;
+    EXPECT_TRUE(stream.onPacket(part));
+  };
+  receive(10, 1, 0);
+  receive(11, 1, 1);  // 12 is lost
+  receive(21, 2, 1);  // and so is 20
+  receive(22, 2, 2);
+  receive(30, 4, 0);  // of the third frame nothing is known
+  run(50);
+  EXPECT_THAT(requests, ElementsAre(std::set<uint16_t>{12, 20, 23, 24, 25, 26, 27, 28, 29}));
+}
+
 TEST_F(LiveVideoTest, HoldsPlayoutBackStepByStep) {
   {
     VideoStream stream(call, kStreamType, kUser);

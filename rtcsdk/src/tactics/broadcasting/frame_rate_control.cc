@@ -98,13 +98,13 @@ uint32_t FrameRateControl::resolutionClass() const {
   return size == std::end(kControlledSizes) ? 0 : size->resolutionClass;
 }
 
-// The encoder's target can't rise above the profile's bitrate, so it says no more about a line that bears
-// that.
-bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) const {
-  constexpr int32_t kRounding = 1;
+// The encoder fits the profile's frames into whatever the line carries. Losses are counted over many packets,
+// so they may be long over: a target that grows says that the line has room again. It also sways by a few
+// percent where packets are lost all the time.
+bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) {
+  const bool grows = 8 * uint64_t{targetKbps} > 9 * uint64_t{std::exchange(m_targetKbps, targetKbps)};
   const History<uint32_t>& loss = videoLink.txLoss();
-  if (loss.empty() || loss.newest() > kHarmlessLoss) return false;
-  return !loss.isFull() || static_cast<int32_t>(targetKbps) + kRounding >= m_profile.bitrateKbps;
+  return !loss.empty() && (grows || loss.newest() <= kHarmlessLoss);
 }
 
 std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint32_t targetKbps,

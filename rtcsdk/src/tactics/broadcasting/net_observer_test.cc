@@ -20,10 +20,11 @@ class BroadcastingTest : public TacticsTest {
   }
 
   // The frame rates that these reports bring.
-  std::vector<int32_t> videoReports(int count, int32_t kbps) {
+  std::vector<int32_t> videoReports(int count, uint32_t sentKbps, int32_t targetKbps = 0) {
     videoSettings.clear();
     const auto report = std::make_shared<VideoStatsReport>();
-    report->raw.targetKbps = kbps;
+    report->sentKbps = sentKbps;
+    report->raw.targetKbps = targetKbps;
     while (count--) signals.videoStats(report);
     std::vector<int32_t> rates;
     for (const VideoSettings& settings : videoSettings) rates.push_back(settings.frameRate);
@@ -60,10 +61,11 @@ TEST_F(BroadcastingTest, KeepsTheProfilesFrameRateWhereTheLineBearsThat) {
   linkSamples(1, {});
   EXPECT_THAT(videoReports(2, 200), ElementsAre(30));  // the start is over
   linkSamples(15, {});
-  EXPECT_THAT(videoReports(8, 300), ElementsAre(3));
-  EXPECT_THAT(videoReports(3, 599), ElementsAre(30));
+  EXPECT_THAT(videoReports(8, 200), IsEmpty()) << "nothing is lost";
   linkSamples(1, {.videoTxLoss = 5});
-  EXPECT_THAT(videoReports(3, 599), ElementsAre(8));
+  EXPECT_THAT(videoReports(1, 200), ElementsAre(5));
+  EXPECT_THAT(videoReports(1, 200, 100), ElementsAre(30)) << "there is room again";
+  EXPECT_THAT(videoReports(1, 200, 112), ElementsAre(5));
 }
 
 TEST_F(BroadcastingTest, UnusualSizesAreLeftAloneAndListenersHaveNoEngine) {
@@ -96,11 +98,11 @@ TEST(FrameRateControlTest, EachSizeHasItsTiers) {
     FrameRateControl control(
         {.width = width, .height = height, .bitrateKbps = 2000, .frameRate = profileRate});
     LinkStats link;
-    for (int i = 0; i < 16; ++i) link.addSample(0, 0, 0);
+    for (int i = 0; i < 16; ++i) link.addSample(5, 0, 0);
     std::vector<int32_t> rates;
     for (uint32_t sample : kbps) {
       for (int i = 0; i < 8; ++i) link.addBandwidthSample(sample);
-      rates.push_back(control.update(link, sample, 100'000 * (rates.size() + 1)).value_or(0));
+      rates.push_back(control.update(link, 0, 100'000 * (rates.size() + 1)).value_or(0));
     }
     EXPECT_EQ(rates, applied) << width << " at " << profileRate;
   }

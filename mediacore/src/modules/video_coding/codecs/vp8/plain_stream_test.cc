@@ -81,6 +81,9 @@ TEST_F(PlainStreamTest, FewerPicturesShareTheWholeRate) {
     if (i >= 15) bytes += frame.bytes.size();
   }
   EXPECT_NEAR(bytes * 8 / 9000.0, 400, 60);
+  bytes = 0;
+  for (int i = 0; i < 15; ++i) bytes += sender.Encode(footage[180 + i]).at(0).bytes.size();
+  EXPECT_NEAR(bytes * 8 / 1000.0, 400, 60) << "at once";
 }
 
 TEST_F(PlainStreamTest, ABroadcastLeavesOutWhatItsRateCannotBear) {

@@ -232,17 +232,18 @@ vpx_enc_frame_flags_t VP8EncoderImpl::ChooseFlags(const I420VideoFrame& frame,
   return rps_.EncodeFlags(picture_id_, send_refresh, frame.timestamp());
 }
 
-// libvpx learns from the times how many pictures share the rate. They may be fewer than the codec allows.
-void VP8EncoderImpl::FollowClock(uint32_t timestamp) {
+// libvpx learns from the lengths how many pictures share the rate, which may be fewer than the codec allows.
+// It takes over a new length at once only where each picture has its own.
+uint32_t VP8EncoderImpl::DurationSinceLast(uint32_t timestamp) {
   const uint32_t elapsed = timestamp - std::exchange(last_timestamp_, timestamp);
-  if (elapsed > duration() && elapsed < kVideoPayloadTypeFrequency) time_ += elapsed - duration();
+  return elapsed > 0 && elapsed < kVideoPayloadTypeFrequency ? elapsed : duration();
 }
 
 int32_t VP8EncoderImpl::EncodePlain(const I420VideoFrame& frame, const I420VideoFrame& picture,
                                     vpx_enc_frame_flags_t flags) {
-  FollowClock(frame.timestamp());
+  const uint32_t duration = DurationSinceLast(frame.timestamp());
   main_->Configure(config_);
-  if (!EncodeMainStream(picture, flags, {}) || main_->frame().bytes.empty()) return kCodecError;
+  if (!EncodeMainStream(picture, duration, flags, {}) || main_->frame().bytes.empty()) return kCodecError;
   statistics_.target_kbps_sum += config_.rc_target_bitrate;
   TellTransport(MyFrameCounter++);
   Deliver(frame, plain_frame_number_++, false);
@@ -257,8 +258,8 @@ int32_t VP8EncoderImpl::EncodeWithFeedback(const I420VideoFrame& frame, const I4
   const vp8::EncoderCore::Frame& coded = main_->frame();
   if (decision) {
     decision->steering.largest_size = !ladder_.CanGrow(codec_.width, codec_.height);
-    const bool ok =
-        EncodeMainStream(picture, decision->key_frame ? VPX_EFLAG_FORCE_KF : 0, decision->steering);
+    const bool ok = EncodeMainStream(picture, duration(), decision->key_frame ? VPX_EFLAG_FORCE_KF : 0,
+                                     decision->steering);
     steering_->OnCoded(ok ? &coded : nullptr, now_ms);
     if (!ok) return kCodecError;
     notifyVideoFrameResize(coded.adaptation.resize_step);
@@ -280,14 +281,15 @@ int32_t VP8EncoderImpl::EncodeWithFeedback(const I420VideoFrame& frame, const I4
   return has_low == wants_low ? kCodecOk : kCodecError;
 }
 
-bool VP8EncoderImpl::EncodeMainStream(const I420VideoFrame& picture, vpx_enc_frame_flags_t flags,
+bool VP8EncoderImpl::EncodeMainStream(const I420VideoFrame& picture, uint32_t duration,
+                                      vpx_enc_frame_flags_t flags,
                                       const vp8::EncoderCore::Steering& steering) {
   const int64_t start_ms = TickTime::Milliseconds();
-  if (!main_->Encode(picture, time_, duration(), flags, steering)) {
+  if (!main_->Encode(picture, time_, duration, flags, steering)) {
     Trace::Add(kTraceError, kTraceVideoCoding, -1, ">>>>Error");
     return false;
   }
-  time_ += duration();
+  time_ += duration;
   jtagLockedIncreaseCounter(kJtagEncOutFramesMaster);
   statistics_.counts.encode_time_ms += TickTime::Milliseconds() - start_ms;
   return true;

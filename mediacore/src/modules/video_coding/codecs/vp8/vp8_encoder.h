@@ -61,12 +61,12 @@ class VP8EncoderImpl final : public VP8Encoder {
 
   // `picture` is `frame`, or what stands in for it.
   vpx_enc_frame_flags_t ChooseFlags(const I420VideoFrame& frame, const CodecSpecificInfo* info);
-  void FollowClock(uint32_t timestamp);
+  uint32_t DurationSinceLast(uint32_t timestamp);
   int32_t EncodePlain(const I420VideoFrame& frame, const I420VideoFrame& picture,
                       vpx_enc_frame_flags_t flags);
   int32_t EncodeWithFeedback(const I420VideoFrame& frame, const I420VideoFrame& picture,
                              bool key_frame_requested);
-  bool EncodeMainStream(const I420VideoFrame& picture, vpx_enc_frame_flags_t flags,
+  bool EncodeMainStream(const I420VideoFrame& picture, uint32_t duration, vpx_enc_frame_flags_t flags,
                         const vp8::EncoderCore::Steering& steering);
   bool EncodeLowStream(const I420VideoFrame& picture);
   void notifyVideoFrameResize(int step);
