@@ -144,7 +144,8 @@ void SpeechModel::Refit() {
 
   const FeatureHistogram::Peak flatness = histograms_.flatness.MainPeak(kPeakDistance);
   uses_flatness_ = flatness.weight >= kMinPeakWeight && flatness.position >= 24;  // a flatness of 0.6
-  // 0.09 of the usual flatness.
+  // 0.09 of the usual flatness. Hardly any speech is below that, so this feature speaks for a pause. At 0.9
+  // noisy speech would be up to 2 dB clearer, but pauses would keep up to 3 dB more of the noise.
   if (uses_flatness_) flatness_threshold_ = std::clamp(922 * flatness.position, 4096, 38912);
 
   const FeatureHistogram::Peak difference = histograms_.difference.MainPeak(kPeakDistance);
