@@ -10,6 +10,7 @@
 
 #include "common/log.h"
 #include "network/dns_resolver.h"
+#include "network/nat64.h"
 #include "network/network_engine.h"
 #include "network/network_info_provider.h"
 
@@ -45,6 +46,13 @@ std::string requestTarget(const evhttp_uri& uri) {
 // An IPv6 address stands in brackets in a URL, and without them everywhere else.
 std::string withoutBrackets(std::string host) {
   return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
+}
+
+// An IPv6-only network may have a way to IPv4 servers too.
+std::string reachableAddress(const std::string& address) {
+  const SocketAddress server = SocketAddress::fromText(address, 0);
+  const bool isOutOfReach = server.family() == AF_INET && !host::reachability(*server.data());
+  return isOutOfReach ? throughNat64(server).addressText() : address;
 }
 
 // By value: the callback may delete the client that has it.
@@ -147,7 +155,7 @@ int HttpClient::lookUp(bool inFamilyOfNetwork) {
 
 int HttpClient::sendRequest(const std::string& address) {
   evhttp_connection* connection = evhttp_connection_base_bufferevent_new(
-      m_engine.eventBase(), nullptr, nullptr, address.c_str(), m_connection->port);
+      m_engine.eventBase(), nullptr, nullptr, reachableAddress(address).c_str(), m_connection->port);
   m_connection->connection.reset(connection);
   if (!connection) return fail("evhttp_connection_base_bufferevent_new() failed");
   evhttp_connection_set_max_headers_size(connection, kMaxHeadersSize);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <tuple>
 #include <utility>
 
 #include "common/log.h"
@@ -23,6 +24,14 @@ void setNat64Prefix(const std::optional<Nat64Prefix>& prefix) {
   g_prefix = prefix;
 }
 
+// Of one network there are many descriptions: its strength changes, and so do the host's addresses.
+bool haveSameNat64(const NetworkInfo& one, const NetworkInfo& other) {
+  const auto network = [](const NetworkInfo& info) {
+    return std::tuple(info.isIpv6Only(), info.type, info.ssid, info.gatewayIpv6, info.nameServers);
+  };
+  return network(one) == network(other);
+}
+
 }  // namespace
 
 NetworkMonitor::NetworkMonitor(NetworkEngine& engine, Environment environment)
@@ -37,12 +46,19 @@ NetworkMonitor::~NetworkMonitor() = default;
 void NetworkMonitor::refresh() { update(NetworkInfoProvider::read()); }
 
 bool NetworkMonitor::update(const NetworkInfo& info) {
-  setNat64Prefix(std::nullopt);
+  const bool isOtherNetwork = !haveSameNat64(m_info, info);
   const int32_t oldType = m_info.type;
   const bool wasIpv6Only = m_info.isIpv6Only();
   m_info = info;
   const bool isIpv6Only = m_info.isIpv6Only();
   const bool ipv6OnlyChanged = isIpv6Only != wasIpv6Only;
+  if (isOtherNetwork) {
+    setNat64Prefix(std::nullopt);
+    m_nat64Lookup.reset();
+    m_nat64RetryTimer->cancel();
+    m_hasNat64Failed = false;
+    if (isIpv6Only) lookUpNat64Prefix();
+  }
   if (m_info.type == oldType && !ipv6OnlyChanged) return false;
 
   log(kLogInfo,
@@ -51,10 +67,6 @@ bool NetworkMonitor::update(const NetworkInfo& info) {
       networkTypeName(oldType), networkTypeName(m_info.type), m_info.localIpv4.c_str(),
       m_info.localIpv6.c_str(), m_info.gatewayIpv4.c_str(), m_info.gatewayIpv6.c_str(), m_info.subtype,
       m_info.level, m_info.ssid.c_str(), m_info.bssid.c_str(), m_info.rssi, m_info.asu);
-  m_nat64Lookup.reset();
-  m_nat64RetryTimer->cancel();
-  m_hasNat64Failed = false;
-  if (isIpv6Only) lookUpNat64Prefix();
   networkChanged.emit(ipv6OnlyChanged, oldType, m_info.type);
   return ipv6OnlyChanged;
 }

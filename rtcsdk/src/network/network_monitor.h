@@ -43,7 +43,8 @@ class NetworkMonitor {
 
   // Reads the system's description and applies it.
   void refresh();
-  // Answers whether the network became, or is no longer, IPv6-only. Forgets the NAT64 prefix in any case.
+  // Answers whether the network became, or is no longer, IPv6-only. Another network's NAT64 prefix is
+  // forgotten.
   bool update(const NetworkInfo& info);
   const NetworkInfo& info() const { return m_info; }
 

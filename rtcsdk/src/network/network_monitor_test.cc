@@ -79,9 +79,15 @@ TEST_F(NetworkMonitorTest, LearnsTheNat64PrefixOfAnIpv6OnlyNetwork) {
   EXPECT_EQ(NetworkMonitor::getNat64Prefix()->front(), 0x20);
   EXPECT_FALSE(m_monitor.learnNat64Prefix("1.2.3.4"));
 
-  // Any update may be another network.
-  m_monitor.update(network(kNetworkWifi, ""));
+  // The prefix belongs to the network, whatever address the host has there.
+  NetworkInfo info = network(kNetworkWifi, "");
+  info.localIpv6 = "2001:db8::3";
+  m_monitor.update(info);
+  EXPECT_NE(NetworkMonitor::getNat64Prefix(), std::nullopt);
+  info.ssid = "other";
+  m_monitor.update(info);
   EXPECT_EQ(NetworkMonitor::getNat64Prefix(), std::nullopt);
+  EXPECT_TRUE(runUntil(m_engine, [&] { return m_learned == 2; }));
 }
 
 TEST_F(NetworkMonitorTest, StopsLookingOnOtherNetworks) {

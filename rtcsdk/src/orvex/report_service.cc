@@ -2,11 +2,11 @@
 
 #include <cerrno>
 
-#include "call_engine/directory/nat64.h"
 #include "common/clock.h"
 #include "common/errors.h"
 #include "common/formats/split_string.h"
 #include "common/log.h"
+#include "network/nat64.h"
 #include "network/network_monitor.h"
 
 namespace vocta::rtc {

@@ -3,12 +3,12 @@
 #include <event2/event.h>
 #include <gmock/gmock.h>
 
-#include "call_engine/directory/nat64.h"
 #include "common/clock.h"
 #include "common/formats/test_hex.h"
 #include "common/test_log.h"
 #include "context/cache_manager.h"
 #include "context/test_context.h"
+#include "network/nat64.h"
 #include "network/network_monitor.h"
 #include "network/test_dns_server.h"
 #include "network/test_loop.h"

@@ -7,13 +7,13 @@
 #include <cstdlib>
 #include <utility>
 
-#include "call_engine/directory/nat64.h"
 #include "common/errors.h"
 #include "common/formats/split_string.h"
 #include "common/formats/text_codec.h"
 #include "common/log.h"
 #include "context/call_context.h"
 #include "context/event_notifier.h"
+#include "network/nat64.h"
 #include "network/network_monitor.h"
 #include "rtc/json_value.h"
 

@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "call_engine/directory/nat64.h"
 #include "common/clock.h"
 #include "common/errors.h"
 #include "common/log.h"
 #include "context/call_context.h"
 #include "context/join_channel_command.h"
+#include "network/nat64.h"
 #include "network/network_engine.h"
 #include "network/network_monitor.h"
 #include "protocol/vocs_messages.h"

@@ -4,9 +4,9 @@
 #include <random>
 #include <sstream>
 
-#include "call_engine/directory/nat64.h"
 #include "common/clock.h"
 #include "common/log.h"
+#include "network/nat64.h"
 #include "network/network_info.h"
 
 namespace vocta::rtc {

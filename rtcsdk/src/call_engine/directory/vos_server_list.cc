@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "call_engine/directory/nat64.h"
 #include "common/clock.h"
 #include "common/log.h"
+#include "network/nat64.h"
 
 namespace vocta::rtc {
 

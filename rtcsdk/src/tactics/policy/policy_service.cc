@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "call_engine/directory/nat64.h"
 #include "common/clock.h"
 #include "common/log.h"
 #include "common/version.h"
 #include "context/cache_manager.h"
+#include "network/nat64.h"
 #include "network/network_engine.h"
 #include "network/network_monitor.h"
 #include "tactics/policy/policy_file.h"

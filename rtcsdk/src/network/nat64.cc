@@ -1,4 +1,4 @@
-#include "call_engine/directory/nat64.h"
+#include "network/nat64.h"
 
 #include <algorithm>
 #include <cstring>
