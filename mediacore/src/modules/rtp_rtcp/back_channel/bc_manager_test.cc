@@ -87,6 +87,7 @@ TEST_F(BcManagerTest, BelievesTheFirstReportWithinBounds) {
   }
   // What came more slowly than it was sent measures the line.
   manager_.Reset();
+  MeasureRoundTrips(1, 101);
   Decide({.bandwidth_kbps = 115, .rate_deviation_percent = -70});
   EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 70u);
 }
@@ -118,9 +119,9 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
     int round_trip_ms;
     uint32_t estimate;
     int deviation_percent = 0;
-  } cases[] = {{0.1, 101, 50, 255},    {0.1, 100, 50, 400},   {0.05, 101, 50, 400}, {0.9, 0, 401, 255},
-               {0.9, 0, 400, 400},     {0.7, 0, 401, 400},    {0, 201, 50, 255},    {0, 200, 50, 400},
-               {0, 100, 50, 255, -16}, {0, 100, 50, 400, -15}};
+  } cases[] = {{0.1, 101, 50, 255},     {0.1, 100, 50, 400},     {0.05, 101, 50, 400},   {0.9, 0, 401, 255},
+               {0.9, 0, 400, 400},      {0.7, 0, 401, 400},      {0, 201, 50, 255},      {0, 200, 50, 400},
+               {0, 100, 101, 255, -16}, {0, 100, 101, 400, -15}, {0, 100, 100, 400, -16}};
   for (const auto& row : cases) {
     manager_.Reset();
     Decide({.bandwidth_kbps = 600});
@@ -132,6 +133,13 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
             .delay_trend_ms = -row.grown_ms});
     EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), row.estimate)
         << row.loss << " " << row.grown_ms << " " << row.round_trip_ms;
+  }
+  // On a narrow line it doesn't wait for losses.
+  for (const auto& [before, after] : {std::pair{299u, 105u}, {300u, 300u}}) {
+    manager_.SetEstMaxVideoBandwidth(before);
+    MeasureRoundTrips(1, 101);
+    Decide({.bandwidth_kbps = 150, .delay_trend_ms = -101});
+    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), after);
   }
 }
 

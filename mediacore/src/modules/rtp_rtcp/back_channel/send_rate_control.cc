@@ -21,6 +21,7 @@ constexpr double kOverflowLoss = 0.03;
 constexpr int64_t kFullQueueMs = 100;
 constexpr int64_t kLongQueueMs = 200;
 constexpr int32_t kFillingPercent = 15;
+constexpr int64_t kNarrowEstimate = 300;
 constexpr double kOverloadLoss = 0.3;
 constexpr int64_t kLongRoundTripMs = 400;
 constexpr int64_t kVoiceRate = 45;
@@ -153,17 +154,19 @@ void SendRateControl::StartEstimate() {
   estimate = network.bandwidth < 200 ? network.bandwidth : network.bandwidth - 100;
 }
 
-// What arrives much more slowly than it was captured fills a queue. Loss alone may be the way's own, and so
-// may a long round trip: a queue overflows when packets are lost while the delay has grown. A long one that
-// loses nothing yet would stay as long at the reported rate. One that was full when the first delays were
-// measured shows no growth: very heavy loss on a long way gives it away.
+// What arrives much more slowly than it was captured fills a queue, unless it's only jitter, which leaves the
+// round trip alone. Loss may be the way's own, and so may a long round trip: a queue overflows when packets
+// are lost while the delay has grown. A long one that loses nothing yet would stay as long at the reported
+// rate. One that was full when the first delays were measured shows no growth: very heavy loss on a long way
+// gives it away.
 bool SendRateControl::HasFullQueue() const {
   const int64_t excess_ms = DelayExcess();
-  // A broadcast has no parity: each loss is a hole, and sending it again makes the queue longer. It mustn't
-  // get that far.
-  const bool overflows = network.smoothed_loss > kOverflowLoss ||
-                         (IsBroadcast() && round_trip.latest() > round_trip.minimum() + kFullQueueMs);
-  return network.rate_deviation < -kFillingPercent || (overflows && excess_ms > kFullQueueMs) ||
+  const bool waits = round_trip.latest() > round_trip.minimum() + kFullQueueMs;
+  // It mustn't get as far as losses on a narrow line, where the voice waits behind each picture, nor in a
+  // broadcast, which has no parity: each loss is a hole, and sending it again makes the queue longer.
+  const bool overflows =
+      network.smoothed_loss > kOverflowLoss || (waits && (IsBroadcast() || estimate < kNarrowEstimate));
+  return (waits && network.rate_deviation < -kFillingPercent) || (overflows && excess_ms > kFullQueueMs) ||
          (excess_ms > kLongQueueMs && (!round_trip.HasAverage() || HasLongQueue(round_trip))) ||
          (network.smoothed_loss > kOverloadLoss && round_trip.latest() > kLongRoundTripMs);
 }

@@ -54,6 +54,7 @@ ReceiverFeedback::PictureReports ReceiverFeedback::TakePictureReports() {
     end = std::min(end, int64_t{report.start_frame_number} + report.count);
   }
   if (start >= end && !rules_.consumes_empty_reports) return result;
+  result.first_frame = start;
 
   std::array<uint32_t, kMaxGoodFramesOfAReport> listed;
   for (int64_t frame = start; frame < end; ++frame) {

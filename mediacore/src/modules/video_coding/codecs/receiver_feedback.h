@@ -25,6 +25,7 @@ class ReceiverFeedback {
 
   struct PictureReports {
     int32_t frames = 0;  // that every active receiver has reported on
+    uint32_t first_frame = 0;
     int32_t good_frames = 0;
     bool delay_spike = false;
     std::optional<int32_t> round_trip_ms;  // the shortest, once a receiver has enough samples

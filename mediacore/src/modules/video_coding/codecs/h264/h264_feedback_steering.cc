@@ -77,7 +77,7 @@ bool H264FeedbackSteering::Prepare(AvcEncoder* encoder, bool key_frame_requested
   link_.good_in_window += reports.good_frames;
   link_.round_trip_ms = reports.round_trip_ms.value_or(link_.round_trip_ms);
   key_frame_requested |= TakeIntraRequest(now_ms);
-  TakeBandwidth(reports.delay_spike);
+  TakeBandwidth(encoder, reports.delay_spike);
   UpdateGoodPercent(now_ms);
   UpdateExpectedFrameRate(encoded_pixels);
 
@@ -101,7 +101,7 @@ bool H264FeedbackSteering::TakeIntraRequest(int64_t now_ms) {
   return true;
 }
 
-void H264FeedbackSteering::TakeBandwidth(bool delay_spike) {
+void H264FeedbackSteering::TakeBandwidth(AvcEncoder* encoder, bool delay_spike) {
   const auto bandwidth = receivers_.TakeBandwidth(codec_pixels_, delay_spike);
   if (!bandwidth) return;
   link_.knows_line = true;
@@ -113,6 +113,10 @@ void H264FeedbackSteering::TakeBandwidth(bool delay_spike) {
   if (BcManager::GetDualStreamEnabled()) {
     low_rate_ = std::min<int32_t>(main_rate_ * kLowStreamShare, low_max_rate_);
     main_rate_ -= low_rate_;
+  }
+  // The way was only far. By itself the frame rate would recover from the careful start in many seconds.
+  if (std::exchange(link_.careful, false) && main_rate_ > link_.video_rate) {
+    AVCEncoder_SetParameters(encoder, kAvcSetCurrentFrameRate, static_cast<int>(100 * max_frame_rate_));
   }
   link_.video_rate = main_rate_;
 }
@@ -153,6 +157,7 @@ H264FeedbackSteering::Action H264FeedbackSteering::ChooseAction(AvcEncoder* enco
     // The answer to an earlier key frame: the way is far, or too narrow for the whole rate and as much
     // parity.
     if (!link_.knows_line && !receivers_.Confirms(last_key_frame_)) {
+      link_.careful = true;
       link_.video_rate /= 2;
       link_.saved_fec_level = 0;
     }

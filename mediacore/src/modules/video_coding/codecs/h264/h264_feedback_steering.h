@@ -47,6 +47,7 @@ class H264FeedbackSteering {
   struct Link {
     bool connected = false;
     bool knows_line = false;  // from a network report
+    bool careful = false;     // has begun at half the rate, until then
     int32_t video_rate = 0;   // of the main stream while connected
     int32_t fec_level = 0;
     int32_t saved_fec_level = 0;  // while a key frame has its own
@@ -63,7 +64,7 @@ class H264FeedbackSteering {
   enum class Action { kHoldBack, kKeyFrame, kDeltaFrame };
 
   bool TakeIntraRequest(int64_t now_ms);
-  void TakeBandwidth(bool delay_spike);
+  void TakeBandwidth(AvcEncoder* encoder, bool delay_spike);
   void UpdateGoodPercent(int64_t now_ms);
   void UpdateExpectedFrameRate(int32_t encoded_pixels);
   Action ChooseAction(AvcEncoder* encoder, bool key_frame, int64_t now_ms);

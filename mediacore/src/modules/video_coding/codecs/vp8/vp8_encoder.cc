@@ -211,6 +211,7 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
   if (frame.IsZeroSize()) return kCodecParameterError;
   // The two modes have different bitstreams.
   if (g_tv_fec != steering_.has_value() && Start() != kCodecOk) return kCodecError;
+  const bool resized = frame.width() != codec_.width || frame.height() != codec_.height;
   if (!AdoptSize(frame.width(), frame.height())) return kCodecError;
 
   const I420VideoFrame* const picture =
@@ -219,7 +220,8 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
 
   const bool key_frame = frame_types && !frame_types->empty() && frame_types->front() == kKeyFrame;
   const vpx_enc_frame_flags_t flags = ChooseFlags(frame, key_frame ? nullptr : info);
-  return steering_ ? EncodeWithFeedback(frame, *picture, key_frame)
+  // Another size makes it a key frame, which needs the protection of one.
+  return steering_ ? EncodeWithFeedback(frame, *picture, key_frame || resized)
                    : EncodePlain(frame, *picture, key_frame ? VPX_EFLAG_FORCE_KF : flags);
 }
 

@@ -135,6 +135,15 @@ TEST_F(Vp8EncoderTest, IntraRequestsGiveAKeyFrameAndSilenceANewHandshake) {
   EXPECT_TRUE(sender_.Next(true).at(0).key);
 }
 
+TEST_F(Vp8EncoderTest, LostKeyFrameIsFollowedByAnother) {
+  Connect(sender_);
+  Confirmed(sender_);
+  const Frame lost = sender_.Next(true).at(0);
+  EXPECT_EQ(Unconfirmed(sender_, 2), "dd");
+  ReportPicture(sender_.manager, lost.number, false);
+  EXPECT_EQ(Unconfirmed(sender_, 2), "Kd");
+}
+
 TEST_F(Vp8EncoderTest, AutomaticKeyFramesDecodeAlone) {
   VideoCodec codec = CodecSettings(160, 96, 400);
   codec.vp8.key_frame_interval = 10;
@@ -177,6 +186,7 @@ TEST_F(Vp8EncoderTest, TurnedCameraGoesOnFromAKeyFrameWithTheNextNumber) {
   std::swap(sender_.width, sender_.height);
   const std::vector<Frame> frames = Confirmed(sender_);
   ASSERT_EQ(frames.size(), 2);
+  EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 1);
   EXPECT_EQ(frames[0].number, number + 1);
   EXPECT_EQ(receiver_.Decode(frames[1]).value().height, 80);
   EXPECT_EQ(receiver_.Decode(frames[0]).value().height, 160);

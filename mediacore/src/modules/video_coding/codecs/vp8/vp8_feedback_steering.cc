@@ -69,7 +69,7 @@ std::optional<VP8FeedbackSteering::Decision> VP8FeedbackSteering::Prepare(const 
 
 // True when a receiver needs a key frame.
 bool VP8FeedbackSteering::TakeReports(int pixels, int64_t now_ms) {
-  receivers_.CheckBcmActiveStatus(now_ms, connected_);
+  const int32_t reporting = receivers_.CheckBcmActiveStatus(now_ms, connected_);
   const ReceiverFeedback::PictureReports reports = receivers_.TakePictureReports();
   round_trip_ms_ = reports.round_trip_ms.value_or(round_trip_ms_);
 
@@ -79,6 +79,11 @@ bool VP8FeedbackSteering::TakeReports(int pixels, int64_t now_ms) {
   }
   if (request == kIntraRequestByTimeout) Disconnect(true, pixels);
   TakeBandwidth(reports.delay_spike);
+  // Without the last key frame nothing that followed it can be decoded. In a group, one bad line would then
+  // give all of them little but key frames.
+  const uint32_t key_frame = last_key_frame_number_;
+  const bool reported = key_frame - reports.first_frame < static_cast<uint32_t>(reports.frames);
+  if (connected_ && reporting == 1 && reported && !receivers_.Confirms(key_frame)) quick_key_frame_ = true;
   return request != kNoIntraRequest;
 }
 

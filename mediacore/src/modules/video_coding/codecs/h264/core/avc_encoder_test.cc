@@ -61,7 +61,6 @@ TEST_F(AvcEncoderTest, CodesIPicturesWhileNoReferenceIsConfirmed) {
   sender.Set(kAvcRequestKeyFrame, 0);
   EXPECT_TRUE(sender.Next().key);
   sender.Confirm({20});
-  sender.Set(kAvcSetMinFrameRate, 100);
   sender.Set(kAvcSetDropByRequest, 1);
   sender.Set(kAvcSetDropRequest, 1);
   const Frame not_dropped = sender.Next();
@@ -86,7 +85,6 @@ TEST_P(LossTest, OneKeyFrameIsEnoughAndNoWrongPictureIsShown) {
   const Road road = GetParam();
   CoreSender sender(StreamConfig(kUsageFeedback, 64, 48));
   sender.Set(kAvcSetFrameNum, road.first_frame_num);
-  sender.Set(kAvcSetMinFrameRate, 100);
   sender.Set(kAvcSetDropByRequest, 1);
   Receiver receiver;
   StockDecoder lossless("h264", kWithoutIdr);
@@ -159,9 +157,7 @@ TEST_F(AvcEncoderTest, FollowsANewBitrateAtOnce) {
 }
 
 TEST_F(AvcEncoderTest, DropsEverySecondPictureWhileTheBufferIsStarved) {
-  config_t config = StreamConfig(kUsageFeedback, 160, 96);
-  config.min_frame_rate = 5;
-  CoreSender sender(config);
+  CoreSender sender(StreamConfig(kUsageFeedback, 160, 96));
   sender.Set(kAvcSetBitrate, 20);
   std::string coded;
   for (int i = 0; i < 12; ++i) {

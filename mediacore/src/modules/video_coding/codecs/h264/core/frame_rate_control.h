@@ -27,7 +27,6 @@ class FrameRateControl {
   void SetConfiguredRate(float rate);
   void SetCurrentRate(float rate);
   void SetMinimumRate(float rate) { f_fps_min = rate; }
-  bool AboveMinimumRate() const { return f_fps_current > f_fps_min; }
   // Each drop lowers the frame rate by one at the next step.
   void CountDrop() { ++i_vbv_drops; }
 

@@ -65,7 +65,7 @@ void PicturePlanner::ChooseType(x264_plan_t& plan) {
 
 bool PicturePlanner::DecideDrop(double vbv_ratio) {
   const int32_t max_drops = parameters_.config.max_consecutive_drops;
-  if (max_drops == 0 || !frame_rate_.AboveMinimumRate()) return false;
+  if (max_drops == 0) return false;
   if (drop_by_request) return drop_request;
   if (vbv_ratio >= kLowVbvRatio || consecutive_drops_ >= max_drops) {
     consecutive_drops_ = 0;

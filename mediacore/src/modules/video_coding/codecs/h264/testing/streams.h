@@ -16,7 +16,7 @@ using codec_testing::Bytes, codec_testing::CopyFrame, codec_testing::Frame, code
 
 std::vector<int> NalTypes(const Bytes& access_unit);
 
-// At 15 pictures a second, and never fewer, so that nothing is dropped.
+// At 15 pictures a second, and never fewer unless the bitrate is too low for them.
 config_t StreamConfig(AvcUsage usage, int width, int height);
 VideoCodec CodecSettings(int width, int height, int max_kbps);
 
