@@ -286,7 +286,7 @@ int VideoEngineImpl::stopRemoteVideo(uint32_t uid) {
 }
 
 int VideoEngineImpl::setVideoMinimumPlayout(uint32_t uid, int delayMs) {
-  return m_remote.SetVideoMinimumDelay(uid, delayMs);
+  return m_remote.syncModule().SetLeastVideoDelay(uid, delayMs);
 }
 
 int VideoEngineImpl::enableAvSync(bool enable) {

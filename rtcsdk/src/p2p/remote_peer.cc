@@ -91,7 +91,7 @@ void RemotePeer::resetVideoStream() {
   } else if (!m_videoStream) {
     log(kLogInfo, "[pm] resetVideoStream is not necessary.");
   } else {
-    m_videoStream = std::make_unique<VideoStream>(m_context, m_videoStream->streamType(), m_uid);
+    m_videoStream->switchTo(m_videoStream->streamType());
     m_videoStat.reset();
   }
 }

@@ -1,5 +1,8 @@
 #include "video_engine/receive/vie_sync_module.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "common_video/video_mode.h"
 #include "video_engine/video_trace.h"
 
@@ -11,7 +14,6 @@ constexpr int kIntervalMs = 1000;
 // An empty jitter buffer is waited out for some rounds; then the device's delay counts, and at last none.
 constexpr int kRoundsToWait = 2;
 constexpr int kRoundsWithDeviceDelay = 4;
-constexpr int kStepsToTarget = 8;
 
 }  // namespace
 
@@ -33,6 +35,13 @@ int ViESyncModule::EnableAvSync(bool enable) {
   return 0;
 }
 
+int ViESyncModule::SetLeastVideoDelay(uint32_t uid, int delay_ms) {
+  std::scoped_lock hold(lock_);
+  UserSync& user = users_[uid];
+  user.least_delay_ms = delay_ms;
+  return g_tv_fec ? callback_->SetVideoMinimumDelay(uid, delay_ms) : FollowDelay(uid, user);
+}
+
 int32_t ViESyncModule::TimeUntilNextProcess() {
   return static_cast<int32_t>(kIntervalMs - (TickTime::Milliseconds() - last_process_ms_));
 }
@@ -50,27 +59,37 @@ int32_t ViESyncModule::Process() {
 }
 
 void ViESyncModule::ProcessOneUserSync(uint32_t uid, UserSync& user) {
-  const bool is_evp = g_tv_fec;
-  if (!is_enabled_) {
-    if (is_evp) callback_->SetVideoMinimumDelay(uid, 0);
+  if (!g_tv_fec) {
+    FollowDelay(uid, user);
     return;
   }
-  const int video_delay_ms = callback_->GetVideoDelayInMs(uid);
-  trace(kTraceDebugInfo, "Video delay (JB + decoder) is %d ms", video_delay_ms);
-  int jitter_delay_ms = 0, playout_delay_ms = 0;
-  if (voice_->GetDelayEstimate(uid, &jitter_delay_ms, &playout_delay_ms) != 0) {
-    return trace(kTraceStream, "%s: VE_GetDelayEstimate error for user %d", __func__, uid);
+  if (!is_enabled_) {
+    callback_->SetVideoMinimumDelay(uid, 0);
+    return;
   }
+  GetVideoDelay(uid);  // for the log
+  int jitter_delay_ms = 0, playout_delay_ms = 0;
+  if (!GetVoiceDelay(uid, jitter_delay_ms, playout_delay_ms)) return;
   if (jitter_delay_ms != 0) {
     user.rounds_without_voice = 0;
-  } else if (!is_evp || ++user.rounds_without_voice <= kRoundsToWait) {
+  } else if (++user.rounds_without_voice <= kRoundsToWait) {
     return;
   }
+  FollowSmoothedDelay(
+      uid, user,
+      user.rounds_without_voice <= kRoundsWithDeviceDelay ? jitter_delay_ms + playout_delay_ms : 0);
+}
 
-  const int audio_delay_ms =
-      user.rounds_without_voice <= kRoundsWithDeviceDelay ? jitter_delay_ms + playout_delay_ms : 0;
-  is_evp ? FollowSmoothedDelay(uid, user, audio_delay_ms)
-         : ApproachDelay(uid, video_delay_ms, audio_delay_ms);
+int ViESyncModule::GetVideoDelay(uint32_t uid) {
+  const int delay_ms = callback_->GetVideoDelayInMs(uid);
+  trace(kTraceDebugInfo, "Video delay (JB + decoder) is %d ms", delay_ms);
+  return delay_ms;
+}
+
+bool ViESyncModule::GetVoiceDelay(uint32_t uid, int& jitter_delay_ms, int& playout_delay_ms) {
+  if (voice_ && voice_->GetDelayEstimate(uid, &jitter_delay_ms, &playout_delay_ms) == 0) return true;
+  trace(kTraceStream, "%s: VE_GetDelayEstimate error for user %d", __func__, uid);
+  return false;
 }
 
 // It rises faster than it falls.
@@ -82,13 +101,19 @@ void ViESyncModule::FollowSmoothedDelay(uint32_t uid, UserSync& user, int audio_
   callback_->SetVideoMinimumDelay(uid, user.smoothed_audio_delay_ms);
 }
 
-void ViESyncModule::ApproachDelay(uint32_t uid, int video_delay_ms, int audio_delay_ms) {
-  constexpr int kNoTarget = -1;
-  const int difference_ms = video_delay_ms - audio_delay_ms;
-  const int target_ms = video_delay_ms - difference_ms / kStepsToTarget;
-  trace(kTraceDebugInfo, "Set delay current(a=%d v=%d rel=%d) target(a=%d v=%d)", audio_delay_ms,
-        video_delay_ms, difference_ms, kNoTarget, target_ms);
-  if (target_ms != kNoTarget) callback_->SetVideoMinimumDelay(uid, target_ms);
+// At once: the voice of somebody who switches the camera on later is more than a second late by then. Only
+// the first picture waits for nothing.
+int ViESyncModule::FollowDelay(uint32_t uid, UserSync& user) {
+  const int video_delay_ms = GetVideoDelay(uid);
+  if (!std::exchange(user.has_video, video_delay_ms > 0)) return 0;
+  int jitter_delay_ms = 0, playout_delay_ms = 0;
+  if (is_enabled_) GetVoiceDelay(uid, jitter_delay_ms, playout_delay_ms);
+  const int delay_ms = std::max(user.least_delay_ms, jitter_delay_ms);
+  if (delay_ms == 0) return 0;
+  const int target_ms = delay_ms + playout_delay_ms;
+  trace(kTraceDebugInfo, "Set delay current(a=%d v=%d rel=%d) target(a=%d v=%d)",
+        jitter_delay_ms + playout_delay_ms, video_delay_ms, video_delay_ms - target_ms, -1, target_ms);
+  return callback_->SetVideoMinimumDelay(uid, target_ms);
 }
 
 }  // namespace VoctaRTC

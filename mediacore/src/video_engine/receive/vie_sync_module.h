@@ -12,7 +12,7 @@
 
 namespace VoctaRTC {
 
-// Called on the process thread, under the sync module's lock.
+// Called under the sync module's lock: on the process thread, and by SetLeastVideoDelay.
 class ViEDelaySyncCallback {
  public:
   virtual int GetVideoDelayInMs(uint32_t uid) = 0;
@@ -23,7 +23,7 @@ class ViEDelaySyncCallback {
   ~ViEDelaySyncCallback() = default;
 };
 
-// Once a second, moves each remote user's video delay towards the delay of that user's voice.
+// Makes each remote user's pictures as late as that user's voice. It looks at the voices once a second.
 class ViESyncModule final : public Module {
  public:
   // Both are lent. Without either it does nothing.
@@ -34,19 +34,26 @@ class ViESyncModule final : public Module {
   int RemoveUser(uint32_t uid);
   // On at first.
   int EnableAvSync(bool enable);
+  // What the pictures need for themselves, with or without a voice.
+  int SetLeastVideoDelay(uint32_t uid, int delay_ms);
 
   int32_t TimeUntilNextProcess() override;
   int32_t Process() override;
 
  private:
   struct UserSync {
+    bool has_video = false;
+    int least_delay_ms = 0;
     int smoothed_audio_delay_ms = 0;
     int rounds_without_voice = 0;
   };
 
   void ProcessOneUserSync(uint32_t uid, UserSync& user);
   void FollowSmoothedDelay(uint32_t uid, UserSync& user, int audio_delay_ms);
-  void ApproachDelay(uint32_t uid, int video_delay_ms, int audio_delay_ms);
+  // In the standard mode.
+  int FollowDelay(uint32_t uid, UserSync& user);
+  int GetVideoDelay(uint32_t uid);
+  bool GetVoiceDelay(uint32_t uid, int& jitter_delay_ms, int& playout_delay_ms);
 
   ViEDelaySyncCallback* const callback_;
   std::atomic<bool> is_enabled_ = true;

@@ -63,14 +63,15 @@ TEST_F(SyncModuleTest, EvpVideoFollowsTheSmoothedVoice) {
   EXPECT_THAT(Rounds(1), ElementsAre(0));
 }
 
-TEST_F(SyncModuleTest, StandardVideoGoesAnEighthOfTheWay) {
+TEST_F(SyncModuleTest, StandardVideoIsAsLateAsTheVoice) {
   g_tv_fec = false;
-  EXPECT_THAT(Rounds(3), ElementsAre(365, 335, 309));
+  EXPECT_THAT(Rounds(3), ElementsAre(400, 120, 120)) << "the first picture doesn't wait";
+  sync_.SetLeastVideoDelay(7, 350);
+  EXPECT_THAT(Rounds(1), ElementsAre(370));
+  voice_.jitter_ms = 1000;
+  EXPECT_THAT(Rounds(1), ElementsAre(1020));
   voice_.jitter_ms = 0;
-  EXPECT_THAT(Rounds(4), Each(309));
-  video_delay_ms_ = 100;
-  voice_.jitter_ms = 160;
-  EXPECT_THAT(Rounds(1), ElementsAre(110));
+  EXPECT_THAT(Rounds(1), ElementsAre(370));
 }
 
 }  // namespace

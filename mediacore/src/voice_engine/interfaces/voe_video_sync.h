@@ -17,7 +17,7 @@ class VoEVideoSync {
   virtual int GetPlayoutBufferSize(int& buffer_ms) = 0;
   virtual int SetMinimumPlayoutDelay(uint32_t uid, int delay_ms) = 0;
   virtual int SetInitialPlayoutDelay(uint32_t uid, int delay_ms) = 0;
-  // In the jitter buffer, and in the device unless `playout_delay_ms` is null.
+  // In the jitter buffer; and in the codec and the device, unless `playout_delay_ms` is null.
   virtual int GetDelayEstimate(uint32_t uid, int* jitter_delay_ms, int* playout_delay_ms) = 0;
 
   // Not supported: -1.

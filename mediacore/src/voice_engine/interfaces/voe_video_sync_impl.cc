@@ -50,7 +50,10 @@ int VoEVideoSyncImpl::GetDelayEstimate(uint32_t uid, int* jitter_delay_ms, int* 
                      device_delay_ms);
   }
   if (playout_delay_ms != nullptr) {
-    *playout_delay_ms = device_delay_ms < kImpossibleDelayMs ? device_delay_ms : kAssumedDelayMs;
+    int codec_delay_ms = 0;
+    shared_.mixer.GetCodecDelayMs(uid, codec_delay_ms);
+    *playout_delay_ms =
+        codec_delay_ms + (device_delay_ms < kImpossibleDelayMs ? device_delay_ms : kAssumedDelayMs);
   }
   shared_.mixer.GetJitterBufferDelayMs(uid, *jitter_delay_ms);
   return 0;

@@ -43,6 +43,8 @@ class AudioPlayer {
   int GetReceiveCodec(CodecInst& codec) const { return coding_->ReceiveCodec(&codec); }
   int PlayoutTSNir(uint32_t& timestamp) { return coding_->PlayoutTimestamp(&timestamp); }
   int GetJitterBufferDelayMs() const { return mean_delay_ms_; }
+  // How much later than that the codec makes the voice.
+  int GetCodecDelayMs() const;
   int64_t GetLastReceivedTimeMs() const { return last_received_ms_; }
 
   // As for AudioCodingModule.

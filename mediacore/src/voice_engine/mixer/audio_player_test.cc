@@ -60,6 +60,17 @@ TEST_F(AudioPlayerTest, ThePayloadTypeChoosesTheDecoder) {
   EXPECT_EQ(PayloadTypeInUse(), kL16At16kHz);
 }
 
+TEST_F(AudioPlayerTest, PicturesHaveToWaitForAac) {
+  struct Case {
+    int type;
+    int delay_ms;
+  };
+  for (const auto& [type, delay_ms] : {Case{kL16At16kHz, 0}, {77, 270}, {75, 180}, {79, 540}, {78, 360}}) {
+    Push({0, 0}, type);
+    EXPECT_EQ(player.GetCodecDelayMs(), delay_ms) << type;
+  }
+}
+
 TEST_F(AudioPlayerTest, DoesNotStayBehindAfterPlayoutStoodStill) {
   const std::vector<uint8_t> sound = L16(sounds::ToneBlock(400, 8000, 16000));
   Pull();

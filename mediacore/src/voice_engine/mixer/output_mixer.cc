@@ -163,6 +163,13 @@ int OutputMixer::GetJitterBufferDelayMs(uint32_t uid, int& delay_ms) {
   });
 }
 
+int OutputMixer::GetCodecDelayMs(uint32_t uid, int& delay_ms) {
+  return ForPlayer(uid, [&](AudioPlayer& player) {
+    delay_ms = player.GetCodecDelayMs();
+    return 0;
+  });
+}
+
 int OutputMixer::GetLastReceivedTimeMs(uint32_t uid, int64_t& time_ms) {
   return ForPlayer(uid, [&](AudioPlayer& player) {
     time_ms = player.GetLastReceivedTimeMs();

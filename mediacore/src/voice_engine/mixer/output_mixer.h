@@ -78,6 +78,7 @@ class OutputMixer {
   int SetOriginalPackSize(uint32_t uid, int samples, int frames, int interleave);
   int GetPlayoutTimestampNir(uint32_t uid, uint32_t& timestamp);
   int GetJitterBufferDelayMs(uint32_t uid, int& delay_ms);
+  int GetCodecDelayMs(uint32_t uid, int& delay_ms);
   int GetLastReceivedTimestamp(uint32_t uid, uint32_t& timestamp);
   int GetLastReceivedTimeMs(uint32_t uid, int64_t& time_ms);
   int GetNTP(uint32_t uid, uint32_t& seconds, uint32_t& fraction);

@@ -30,8 +30,7 @@ VideoStream::VideoStream(CallContext& context, int streamType, uint32_t uid, siz
     : m_context(context),
       m_streamType(streamType),
       m_uid(uid),
-      m_delayCeilingMs(context.parameters().audio.minPlayoutDelay()),
-      m_delayMs(std::min(m_delayCeilingMs, 0)),
+      m_delayMs(std::min(context.parameters().audio.minPlayoutDelay(), 0)),
       m_window(windowLength) {
   applyDelay();
   NetworkEngine& engine = context.engineContext().networkEngine();
@@ -158,12 +157,10 @@ void VideoStream::adjustDelay() {
   const double instantLoss = static_cast<double>(expected - m_receivedFresh) / expected;
   m_loss = 0.8 * m_loss + 0.2 * instantLoss;
   growWindow(targetDelay());
-  if (m_isRamping) {
-    m_delayMs += instantLoss < 0.05 ? 120 : instantLoss < 0.1 ? 250 : 600;
-    if (m_delayMs >= m_delayCeilingMs) {
-      m_delayMs = m_delayCeilingMs;
-      m_isRamping = false;
-    }
+  // It changes with the role.
+  const int ceilingMs = m_context.parameters().audio.minPlayoutDelay();
+  if (m_delayMs != ceilingMs) {
+    m_delayMs = std::min(m_delayMs + (instantLoss < 0.05 ? 120 : instantLoss < 0.1 ? 250 : 600), ceilingMs);
     applyDelay();
   }
   m_lost = m_received = m_receivedFresh = 0;
@@ -188,9 +185,6 @@ void VideoStream::growWindow(int targetDelayMs) {
 void VideoStream::applyDelay() {
   MediaEngineControl* media = m_context.mediaEngine();
   if (!media) return;
-  AudioCodecSettings audio;
-  audio.minPlayoutDelayMs = m_delayMs;
-  media->setAudioCodec(audio);
   if (media->setVideoMinimumPlayout(m_uid, m_delayMs)) {
     log(kLogWarning, "Failed to set video minimum delay for user:%u", m_uid);
   }

@@ -20,8 +20,8 @@ class VideoStream {
   VideoStream(CallContext& context, int streamType, uint32_t uid, size_t windowLength = kWindowLength);
 
   int streamType() const { return m_streamType; }
-  // Goes on with another stream of the user. The play-out delay stays, or the pictures would run ahead of the
-  // voice.
+  // Begins anew, maybe with another stream of the user. The play-out delay stays, or the pictures would run
+  // ahead of the voice.
   void switchTo(int streamType);
   // The delay of the way from the servers, which the play-out delay builds on.
   void setBaseDelay(int delayMs) { m_baseDelayMs = delayMs; }
@@ -55,9 +55,7 @@ class VideoStream {
   CallContext& m_context;
   int m_streamType;
   const uint32_t m_uid;
-  const int m_delayCeilingMs;
   int m_delayMs;
-  bool m_isRamping = true;
   int m_baseDelayMs = 200;
   int m_resendMs = 200;  // from a request to its answer
   int m_resendDeviationMs = 0;

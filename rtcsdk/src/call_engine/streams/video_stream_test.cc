@@ -186,7 +186,11 @@ TEST_F(LiveVideoTest, HoldsPlayoutBackStepByStep) {
   other.streamType = 0;
   EXPECT_TRUE(stream.onPacket(other));
   run(1000);
-  EXPECT_THAT(delays, ElementsAre(0, 120, 370, 970, 1000));
+  call.parameters().audio.minPlayoutDelay.set(350);  // as a change of role does
+  other.seq = 2;
+  EXPECT_TRUE(stream.onPacket(other));
+  run(1000);
+  EXPECT_THAT(delays, ElementsAre(0, 120, 370, 970, 1000, 350));
 }
 
 TEST_F(LiveVideoTest, ANegativeDelayDoesNotWidenTheWindow) {
