@@ -54,6 +54,11 @@ bool isLive(const VosLoginRequest& request) {
   return mode != request.properties.end() && mode->second != "0";
 }
 
+bool isStandard(const VosVideoInfo& video) {
+  using enum media::IVideoListener::PacketInfo::Codec;
+  return video.codec == kStandardVp8 || video.codec == kStandardH264;
+}
+
 template <class VideoMessage>
 std::optional<VosVideoInfo> videoInfoIn(std::span<const uint8_t> datagram, uint16_t uri) {
   if (uri != VideoMessage::kMessageUri) return std::nullopt;
@@ -117,10 +122,31 @@ void MediaRelay::login(Unpacker& unpacker, const Endpoint& from) {
   if (!ticketFits) response.result = VosLoginResponse::kTicketRefused;
   // Both sides count packets from the login on.
   if (response.result == VosLoginResponse::kJoined) {
-    Member& member = m_channels[request->cid][{request->uid, from.socket}] = Member{.endpoint = from};
+    Channel& channel = m_channels[request->cid];
+    Member& member = channel[{request->uid, from.socket}] = Member{.endpoint = from};
     if (isLive(*request)) member.uplink.emplace();
+    askForStreams(request->uid, channel);
   }
   sendMessage(m_send, from, response);
+}
+
+// Over standard RTP the newcomer can't ask for key frames himself.
+void MediaRelay::askForStreams(uint32_t newcomer, const Channel& channel) {
+  for (const auto& [id, member] : channel) {
+    if (id.uid != newcomer && member.sendsStandardVideo)
+      askForStream(newcomer, id.uid, media::kLargeStream, channel);
+  }
+}
+
+void MediaRelay::askForStream(uint32_t requester, uint32_t sender, media::VideoStreamType type,
+                              const Channel& channel) {
+  VosKeyFrameRequest request;
+  request.requester = requester;
+  request.target = sender;
+  request.streamType = type;
+  for (const auto& [id, member] : channel) {
+    if (id.uid == sender) sendMessage(m_send, member.endpoint, request);
+  }
 }
 
 // Who has left altogether and comes back must be told anew which stream the others wish.
@@ -168,13 +194,7 @@ void MediaRelay::answerLastmilePing(Unpacker& unpacker, const Endpoint& from) {
 void MediaRelay::chooseStream(uint32_t requester, uint32_t sender, uint32_t streamType, Member& member,
                               const Channel& channel) {
   if (!member.streams[sender].wish(streamType)) return;
-  VosKeyFrameRequest request;
-  request.requester = requester;
-  request.target = sender;
-  request.streamType = streamType == 0 ? media::kLargeStream : media::kSmallStream;
-  for (const auto& [id, other] : channel) {
-    if (id.uid == sender) sendMessage(m_send, other.endpoint, request);
-  }
+  askForStream(requester, sender, streamType == 0 ? media::kLargeStream : media::kSmallStream, channel);
 }
 
 void MediaRelay::takeStreamChoice(Unpacker& unpacker, Member& member, Channel& channel) {
@@ -227,6 +247,7 @@ void MediaRelay::relay(std::span<const uint8_t> datagram, uint16_t uri, MemberId
   const auto asked = requesters.find(uri);
   const auto fresh = videoInfoIn<VosVideoPacket>(datagram, uri);
   const auto video = fresh ? fresh : videoInfoIn<VosVideoRexferPacket>(datagram, uri);
+  if (fresh) channel[sender].sendsStandardVideo = isStandard(*fresh);
   for (auto& [id, member] : channel) {
     if (id.uid == sender.uid || (asked != requesters.end() && !asked->second.contains(id.uid))) continue;
     if (fresh) member.streams[sender.uid].follow(*fresh);

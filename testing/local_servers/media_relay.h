@@ -33,6 +33,7 @@ class MediaRelay {
     LinkPacketCounts audio;
     LinkPacketCounts video;
     uint16_t delayMs = 0;  // of the way here
+    bool sendsStandardVideo = false;
     // Who asked this member to send something again, by the uri of the answer.
     std::map<uint16_t, std::set<uint32_t>> requesters;
     std::map<uint32_t, StreamChoice> streams;  // by the sender
@@ -48,6 +49,8 @@ class MediaRelay {
   using Channel = std::map<MemberId, Member>;
 
   void login(Unpacker& unpacker, const Endpoint& from);
+  void askForStreams(uint32_t newcomer, const Channel& channel);
+  void askForStream(uint32_t requester, uint32_t sender, media::VideoStreamType type, const Channel& channel);
   void logout(MemberId leaver, Channel& channel);
   void answerPing(Unpacker& unpacker, Member& member, const Channel& channel);
   void measureDelay(Unpacker& unpacker, Member& member);

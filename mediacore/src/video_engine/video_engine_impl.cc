@@ -203,7 +203,7 @@ int VideoEngineImpl::requestEncodeStreamByUser(uint32_t uid, VideoStreamType typ
   gParticipantsManager.LockParameters(uid)->streamRequestedByUser = type;
   m_unpacker.SetRequestedStreamType2Bcm(uid, type);
   m_sender.onStreamRequested(type);
-  if (m_encoding.isH264()) m_encoding.coding().ForceQuickEncKeyFrame(true);
+  if (m_encoding.isH264() || !g_tv_fec) m_encoding.coding().ForceQuickEncKeyFrame(true);
   return 0;
 }
 

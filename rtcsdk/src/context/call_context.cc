@@ -216,6 +216,7 @@ void CallContext::applyChannelProfile(int32_t profile) {
       m_context.parameterRegistry().setParameters(parameters, true, true);
     });
     applyRoleSettings(profile, m_clientRole);
+    onClientRoleRequested(session.clientRole());  // that was chosen before
   } else if (profile == kChannelCommunication) {
     video.localMirrored.setListener(nullptr);
     session.clientRole.setChecker(nullptr);

@@ -211,6 +211,13 @@ TEST_F(CallContextTest, AudienceIsMuteAndBroadcastersAreQuick) {
   EXPECT_EQ(get("rtc.client_role"), "[2,\"key\"]");
 }
 
+TEST_F(CallContextTest, ARoleMayBeChosenBeforeTheProfile) {
+  set(R"({"rtc.client_role": [1, ""]})");
+  set(R"({"rtc.channel_profile": 1})");
+  EXPECT_EQ(call.clientRole(), kRoleBroadcaster);
+  EXPECT_FALSE(call.parameters().video.muteMe());
+}
+
 TEST_F(CallContextTest, TheMediaEngineLivesAsLongAsSomebodyHoldsIt) {
   get("rtc.addref_media_engine");
   get("rtc.addref_media_engine");

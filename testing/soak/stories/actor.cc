@@ -55,6 +55,7 @@ class Actor {
   void join(const char* room);
   void share(bool shares);
   void noteProfile(int profile);
+  void projectOwnPictures();
   Projector::Screen signedFor(Picture kind, const Film& film, Projector::Screen screen);
 
   void see(uint32_t uid, const pictures::Picture& picture);
@@ -174,9 +175,7 @@ void Actor::act(const Step& step) {
       return;
     case Act::kRegisterSource:
       registerVideoSource(isOn ? &m_source : nullptr);
-      if (isOn && !m_ownPictures) {
-        m_ownPictures.emplace(m_film, signedFor(kOfSource, m_film, intoVideoSource(m_source)));
-      }
+      if (isOn && !m_ownPictures) projectOwnPictures();
       return;
     case Act::kShareScreen:
       share(isOn);
@@ -202,7 +201,9 @@ void Actor::act(const Step& step) {
       return isOn ? m_voice.plugInDevices() : m_voice.unplugDevices();
     case Act::kSetVideoProfile:
       party()->setVideoProfile(step.value, false);
-      return noteProfile(step.value);
+      noteProfile(step.value);
+      if (m_ownPictures) projectOwnPictures();
+      return;
     default:
       break;
   }
@@ -226,6 +227,14 @@ void Actor::noteProfile(int profile) {
   party()->queryInterface(kRtcEngineInterface, &engine);
   std::lock_guard lock(m_statusLock);
   static_cast<IRtcEngineEx*>(engine)->getVideoProfileInfo(profile, &m_status.profile);
+}
+
+// In the shape that is sent: the engine cuts any other at one side, and then nobody can read the numbers.
+void Actor::projectOwnPictures() {
+  const VideoProfileInfo& sent = m_status.profile;
+  const Film film({.width = sent.width, .height = sent.height, .frameRate = m_film.format().frameRate});
+  m_ownPictures.reset();
+  m_ownPictures.emplace(film, signedFor(kOfSource, film, intoVideoSource(m_source)));
 }
 
 Projector::Screen Actor::signedFor(Picture kind, const Film& film, Projector::Screen screen) {

@@ -18,7 +18,6 @@ namespace {
 constexpr float kNormalUseStdDevMs = 12;
 constexpr float kOveruseStdDevMs = 22;
 constexpr uint32_t kThreadWaitMs = 100;
-constexpr uint32_t kDefaultTimerPeriodMs = 100;
 constexpr FrameFormat kDefaultFormat = {352, 288, 30};
 
 FrameFormat FormatOf(const VideoCaptureCapability& capability) {
@@ -125,7 +124,7 @@ VideoCaptureCapability ViECapturer::ChooseCapability() const {
 
 uint32_t ViECapturer::TimerPeriodMs() const {
   const int frame_rate = get(vocta::profile::kMaxVideoFrameRate);
-  return screen_ || window_ || frame_rate < 1 ? kDefaultTimerPeriodMs : std::max(1000 / frame_rate, 1);
+  return std::max(1000 / (screen_ || window_ || frame_rate < 1 ? kDesktopFrameRate : frame_rate), 1);
 }
 
 int32_t ViECapturer::Stop() {

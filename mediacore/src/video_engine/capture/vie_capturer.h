@@ -21,6 +21,7 @@ namespace VoctaRTC {
 // The unique ids of the desktop's two devices.
 inline constexpr char kScreenCaptureId[] = "Screen Capture";
 inline constexpr char kWindowCaptureId[] = "Window Capture";
+inline constexpr int kDesktopFrameRate = 10;
 
 class ViECaptureObserver {
  public:

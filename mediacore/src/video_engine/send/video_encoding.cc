@@ -7,6 +7,7 @@
 
 #include "common_video/video_mode.h"
 #include "profile/device_profile.h"
+#include "video_engine/capture/vie_capturer.h"
 
 namespace vocta::media {
 
@@ -248,7 +249,7 @@ int VideoEncoding::replaceSendCodec(VideoCodec codec, PictureSize target, bool i
   }
   // Only now, for the old encoder might have asked for a size meanwhile.
   changeSizes([&](Sizes& sizes) { sizes = {target, target, target, m_sentFrameRate}; });
-  m_coding->SetFrameRateToEncoder(m_sentFrameRate);
+  tellEncoderRate();
   m_device.cropTo(target);
   if (m_transport.packer().RegisterSendPayload(codec, isOtherType)) {
     return videoTrace.Fail("%s: VideoPacker could not register send codec %d, %s", "setCodec", codecIndex(),
@@ -322,8 +323,15 @@ int VideoEncoding::setSourceRate(int frameRate) {
 int VideoEncoding::setSentRate(int frameRate) {
   if (changeSizes([&](Sizes& sizes) { sizes.frameRate = frameRate; })) return -1;
   m_sentFrameRate = frameRate;
-  m_coding->SetFrameRateToEncoder(frameRate);
+  tellEncoderRate();
   return 0;
+}
+
+// Over standard RTP the encoder counts pictures for its bitrate and its regular key frames. In the evp mode
+// it would hold back each picture of a desktop that comes a little early.
+void VideoEncoding::tellEncoderRate() {
+  const bool isSlower = m_share && !g_tv_fec;
+  m_coding->SetFrameRateToEncoder(isSlower ? std::min(m_sentFrameRate, kDesktopFrameRate) : m_sentFrameRate);
 }
 
 int VideoEncoding::setCodecRates(int frameRate) {
@@ -430,6 +438,7 @@ bool VideoEncoding::share(PictureSize desktop) {
 
 void VideoEncoding::applyFormat() {
   applyCodec();
+  tellEncoderRate();
   m_coding->SetMaxVideoBitrate(format().bitrate);
   m_device.cropTo(sizes().target);  // it may be another device
 }

@@ -125,6 +125,7 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
   int registerSendCodec(const VoctaRTC::VideoCodec& codec);
   int setSourceRate(int frameRate);
   int setSentRate(int frameRate);
+  void tellEncoderRate();
   int limitBitrate(int bitsPerSecond);
   // The only place where they change.
   int changeSizes(const std::function<void(Sizes&)>& change);

@@ -167,9 +167,7 @@ class VideoCodingModuleImpl final : public VideoCodingModule {
   void DeRegisterEncoderBcManager(uint32_t stream) override {
     sender_.WithEncoder([&](auto& encoder) { encoder.codec().DeRegisterBcManager(stream); });
   }
-  void ForceQuickEncKeyFrame(bool force) override {
-    sender_.WithEncoder([&](auto& encoder) { encoder.codec().ForceQuickEncKeyFrame(force); });
-  }
+  void ForceQuickEncKeyFrame(bool force) override { sender_.ForceQuickEncKeyFrame(force); }
 
   // ---- The receiver
 

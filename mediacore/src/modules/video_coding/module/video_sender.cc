@@ -165,6 +165,12 @@ int32_t VideoSender::IntraFrameRequest(int32_t simulcast_index) {
   return kVcmOk;
 }
 
+// In the evp mode the encoders begin their handshake anew; otherwise a key frame is all that it takes.
+void VideoSender::ForceQuickEncKeyFrame(bool force) {
+  WithEncoder([&](VCMGenericEncoder& encoder) { encoder.codec().ForceQuickEncKeyFrame(force); });
+  if (force && !g_tv_fec) IntraFrameRequest(0);
+}
+
 int32_t VideoSender::GetEncoderStatistics(EncoderStats* stats) {
   if (!stats) return kVcmGeneralError;
   return WithEncoder([&](VCMGenericEncoder& encoder) {

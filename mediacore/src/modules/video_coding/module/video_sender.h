@@ -56,6 +56,7 @@ class VideoSender {
   int32_t AddVideoFrame(const I420VideoFrame& frame, const VideoContentMetrics* metrics,
                         const CodecSpecificInfo* info);
   int32_t IntraFrameRequest(int32_t simulcast_index);
+  void ForceQuickEncKeyFrame(bool force);
   int32_t GetEncoderStatistics(EncoderStats* stats);
 
   int32_t StartDebugRecording(const char* path);

@@ -89,6 +89,14 @@ TEST_F(VideoSenderTest, KeyFrameRequestOutlastsAnErrorButNotAHeldBackFrame) {
   EXPECT_EQ(stats.failed_encodes, 2);
 }
 
+TEST_F(VideoSenderTest, OverStandardRtpAnyEncoderGivesANewcomerAKeyFrame) {
+  Register();
+  g_tv_fec = false;
+  sender_.ForceQuickEncKeyFrame(true);
+  EXPECT_CALL(encoder_, Encode(_, _, Pointee(ElementsAre(kKeyFrame))));
+  SendPicture();
+}
+
 TEST_F(VideoSenderTest, ChannelReachesTheEncoderAndCanMuteIt) {
   Register();
   sender_.EnableAutoMuting();

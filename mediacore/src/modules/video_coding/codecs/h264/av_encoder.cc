@@ -121,8 +121,8 @@ int32_t AVEncoder::EncodeMainStream(const I420VideoFrame& frame, bool key_frame_
   const int64_t now_ms = TickTime::Milliseconds();
   const bool steered = g_tv_fec;
   const int32_t encoded_pixels = main_.image.encoded_width * main_.image.encoded_height;
-  // Who has just come needn't wait for the next regular key frame. The first picture is one anyway.
-  if (!steered && steering_.TakeQuickKeyFrame() && main_.Get(kAvcPictureType) != kAvcNoPicture) {
+  // The first picture is one anyway.
+  if (!steered && key_frame_requested && main_.Get(kAvcPictureType) != kAvcNoPicture) {
     main_.Set(kAvcRequestKeyFrame, 0);
   }
   int length = 0;

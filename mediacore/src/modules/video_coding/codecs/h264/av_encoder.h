@@ -20,7 +20,6 @@ class AVEncoder : public VideoEncoder {
  public:
   // Forgets the registered managers, as Release does.
   int32_t InitEncode(const VideoCodec* codec, int32_t cores, uint32_t max_payload_size) override;
-  // A requested key frame counts in the evp mode only.
   int32_t Encode(const I420VideoFrame& frame, const CodecSpecificInfo* info,
                  const std::vector<VideoFrameType>* frame_types) override;
   int32_t RegisterEncodeCompleteCallback(EncodedImageCallback* callback) override;

@@ -34,12 +34,13 @@ class AVEncoderTest : public ::testing::Test, public EncodedImageCallback, publi
   }
 
   // What became of the main stream's picture: 'K', 'p', or '-' for nothing.
-  char Offer(const pictures::Picture& picture) {
+  char Offer(const pictures::Picture& picture, VideoFrameType type = kDeltaFrame) {
     TickTime::AdvanceFakeClock(kIntervalMs);
     I420VideoFrame frame;
     pictures::ToFrame(picture, &frame);
     frames_ = {};
-    EXPECT_EQ(encoder_.Encode(frame, nullptr, nullptr), kCodecOk);
+    const std::vector types = {type};
+    EXPECT_EQ(encoder_.Encode(frame, nullptr, &types), kCodecOk);
     return main().bytes.empty() ? '-' : main().key ? 'K' : 'p';
   }
 
@@ -125,15 +126,15 @@ TEST_F(AVEncoderTest, ALongWayCostsFrameRateOnlyUntilTheFirstNetworkReport) {
   EXPECT_EQ(Run(8, 1), "pppppppp");
 }
 
-TEST_F(AVEncoderTest, WithoutReportsAKeyFrameComesForANewcomerAtOnce) {
+TEST_F(AVEncoderTest, WithoutReportsANewcomerSeesTheKeyFrameThatWasAskedFor) {
   g_tv_fec = false;
   Start(160, 96);
   EXPECT_EQ(Run(6, 0), "Kppppp");
-  encoder_.ForceQuickEncKeyFrame(true);
   Receiver newcomer;
-  for (const char* outcome : {"K", "p", "p"}) {
-    EXPECT_EQ(Run(1, 0), outcome);
-    EXPECT_EQ(ReadNumber(newcomer.Decode(main()).value()), offered_ - 1);
+  for (const char outcome : {'K', 'p', 'p'}) {
+    const VideoFrameType type = outcome == 'K' ? kKeyFrame : kDeltaFrame;
+    EXPECT_EQ(Offer(pictures::MovingBox(width_, height_, offered_), type), outcome);
+    EXPECT_EQ(ReadNumber(newcomer.Decode(main()).value()), offered_++);
   }
 }
 

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <utility>
 
 #include "common_video/video_codec.h"
 #include "modules/video_coding/codecs/h264/core/avc_encoder.h"
@@ -22,8 +21,6 @@ class H264FeedbackSteering {
   // Before each picture: unless a report has set a rate, picks one to start with.
   void EnsureStartRate(int32_t pixels);
   void ForceQuickEncKeyFrame(bool on);
-  // For the other modes, in place of Prepare: whether that was called since the last picture.
-  bool TakeQuickKeyFrame() { return std::exchange(quick_key_frame_, false); }
 
   // In the evp mode, for each picture of the main stream: Prepare, then unless it says false the encoder's
   // turn, then OnEncoded if that gave a frame, and Finish in any case.

@@ -102,19 +102,22 @@ TEST_F(HardwareEncoderTest, FollowsItsBitrate) {
 TEST_F(HardwareEncoderTest, TheLowStreamBeginsAnewWhenItComesBackOn) {
   for (int i = 0; i < 63; ++i) {
     BcManager::SetCodingScheme(i < 45 || i >= 55 ? kDualStreamCoding : kSingleStreamCoding);
-    OfferNext();
+    OfferNext(i == 20 ? kKeyFrame : kDeltaFrame);
   }
   encoder_->Release();
 
   Receiver receiver;
+  std::vector<uint32_t> key_frames;
   int in_third_second = 0;
   for (const Frame& frame : streams_[kLowStream]) {
     const pictures::Picture picture = receiver.Decode(frame).value();
     EXPECT_EQ(std::pair(picture.width, picture.height), std::pair(192, 108));
     EXPECT_EQ(pictures::ReadNumber(picture), frame.timestamp);
-    EXPECT_TRUE(frame.timestamp < 45 || frame.timestamp > 55 || (frame.timestamp == 55 && frame.key));
+    EXPECT_TRUE(frame.timestamp < 45 || frame.timestamp >= 55);
+    if (frame.key) key_frames.push_back(frame.timestamp);
     in_third_second += frame.timestamp / 15 == 2;
   }
+  EXPECT_THAT(key_frames, ElementsAre(0, 21, 55));  // it had no picture 20
   EXPECT_EQ(in_third_second, 5);
   EXPECT_GT(streams_[kLowStream].back().timestamp, 55u);
 }

@@ -1,5 +1,8 @@
 #include "modules/video_coding/codecs/h264/hardware/hardware_encoder.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "modules/rtp_rtcp/back_channel/bc_manager.h"
 #include "modules/video_coding/codecs/h264/hardware/video_toolbox_encoder.h"
 #include "profile/device_profile.h"
@@ -62,9 +65,11 @@ int32_t H264HardwareEncoder::Encode(const I420VideoFrame& frame, const CodecSpec
   const bool dual_stream = BcManager::GetDualStreamEnabled();
   MayResetLowBitRateEncoder(dual_stream);
   decimator_.UpdateIncomingframe_rate();
+  low_key_frame_requested_ |= frame_types && std::ranges::count(*frame_types, kKeyFrame) > 0;
   if (!dual_stream || decimator_.DropFrame()) return result;
   if (!ScaleToLowStream(frame, low_format_.width, low_format_.height, &low_frame_)) return result;
-  return result + low_->Encode(low_frame_, info, frame_types);
+  const std::vector low_types = {std::exchange(low_key_frame_requested_, false) ? kKeyFrame : kDeltaFrame};
+  return result + low_->Encode(low_frame_, info, &low_types);
 }
 
 int32_t H264HardwareEncoder::RegisterEncodeCompleteCallback(EncodedImageCallback* callback) {

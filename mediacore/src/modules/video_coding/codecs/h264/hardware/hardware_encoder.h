@@ -55,6 +55,7 @@ class H264HardwareEncoder : public VideoEncoder {
   uint32_t max_payload_size_ = 0;
 
   LowStreamFormat low_format_ = kSquareLowStream;
+  bool low_key_frame_requested_ = false;
   I420VideoFrame low_frame_;
   VPMVideoDecimator decimator_;
   std::optional<bool> dual_stream_;  // at the previous picture
