@@ -243,7 +243,7 @@ TEST_F(VideoEngineTest, ViewsChangeInACall) {
   EXPECT_FALSE(wasReported(VideoStatus::kRemoteUserDisabled));  // by each of the user's packets
   video().users = {8};
   video()->EnableRemoteVideo(7, true);
-  ASSERT_TRUE(seesMore(7, 1));
+  ASSERT_TRUE(runUntil([&] { return video().seen(7).frames > last.frames; }));
 
   EXPECT_EQ(video()->SwitchViewByUid(5, 5), -22);
   EXPECT_TRUE(wasReported(VideoStatus::kViewSwitchWithItself));
@@ -360,6 +360,7 @@ TEST_F(VideoEngineTest, ARecordingServerGetsCodedFramesAndSendsNothing) {
     int ReceivePacket(uint32_t, const void*, uint16_t, int, uint32_t, uint16_t) override { return 0; }
     File local, remote;
   } files;
+  files.local.frames = files.remote.frames = 0;  // when the test is repeated
   VoctaRTC::codingModuleFileObserver = &files;
   startCall();
   EXPECT_TRUE(runUntil([&] { return files.local.frames > 0 && files.remote.frames > 0; }));

@@ -180,7 +180,7 @@ void IncomingVideoStream::DrawStandIn() {
   }
 }
 
-// Returns the frame's render time if it went to the renderer, else 0.
+// Returns the render time of the last frame that the renderer has drawn; 0 when this one didn't go there.
 int64_t IncomingVideoStream::Deliver(I420VideoFrame& frame) {
   if (external_callback_) {
     Trace::Add(kTraceStream, kTraceVideoRenderer, module_id_,
@@ -198,11 +198,11 @@ int64_t IncomingVideoStream::Deliver(I420VideoFrame& frame) {
     std::scoped_lock hold(buffer_lock_);
     if (last_rendered_frame_.IsZeroSize()) last_rendered_frame_.CopyFrame(frame);
   }
-  DrawAndReport(frame);
-  return render_time_ms;
+  return DrawAndReport(frame) ? render_time_ms : last_render_time_ms_;
 }
 
-void IncomingVideoStream::DrawAndReport(I420VideoFrame& frame) {
+// Whether it was drawn: a frame that comes with a new view size isn't.
+bool IncomingVideoStream::DrawAndReport(I420VideoFrame& frame) {
   VideoRenderListener* const listener = listener_;
   const int width = frame.width();
   const int height = frame.height();
@@ -217,6 +217,7 @@ void IncomingVideoStream::DrawAndReport(I420VideoFrame& frame) {
   CalcFrameDelay(frame.source_time_ms());
   if (listener && first) listener->onFirstVideoFrameDrawed(stream_id_, width, height);
   jtagRenderInputOneFrame(uid(), width, height);
+  return !view_size_changed;
 }
 
 // Whether it has changed.

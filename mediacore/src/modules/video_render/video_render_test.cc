@@ -180,9 +180,10 @@ TEST_F(ExternalRenderer, ShowsTheStartImageAndLaterTheTimeoutImage) {
   module->SetStartImage(7, PaddedFrame(4, 2, Level(1)));
   module->SetTimeoutImage(7, PaddedFrame(4, 2, Level(2)), 500);
   EXPECT_EQ(NextDrawn(), "drawn 1 0 0");
-  PassTheFirstFrame();
+  PassTheFirstFrame();  // which isn't drawn, and may be the last
+  EXPECT_EQ(NextDrawn(), "drawn 1 0 0");
   Offer(10);
-  EXPECT_EQ(NextDrawn(), "drawn 10 0 0");
+  EXPECT_EQ(application.NotesUntil("drawn 10").back(), "drawn 10 0 0");
   TickTime::AdvanceFakeClock(501);
   EXPECT_EQ(NextDrawn(), "drawn 2 0 0");
 }
