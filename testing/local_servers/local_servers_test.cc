@@ -127,10 +127,8 @@ TEST(LocalServersTest, EachGetsOneVideoStreamAndChangesOverWhenTheOtherComes) {
 
   send(1, 1);
   send(2, 0);
-  for (const uint32_t streamType : {2, 1}) {
-    wish.streamType = streamType;
-    bob.send(servers.relayPort(), wish);
-  }
+  wish.streamType = 2;
+  bob.send(servers.relayPort(), wish);
   const auto request = ann.receive<VosKeyFrameRequest>();
   ASSERT_TRUE(request);
   EXPECT_EQ(std::tie(request->requester, request->target, request->streamType), std::tuple(2u, 1u, 1u));
@@ -140,6 +138,8 @@ TEST(LocalServersTest, EachGetsOneVideoStreamAndChangesOverWhenTheOtherComes) {
   send(6, 0, /*single stream*/ 1);
   for (const int seq : {2, 3, 4, 6}) EXPECT_EQ(bob.receive<VosVideoPacket>()->seq, seq);
   EXPECT_FALSE(ann.receive<VosKeyFrameRequest>(0));
+  bob.send(servers.relayPort(), wish);
+  EXPECT_TRUE(ann.receive<VosKeyFrameRequest>()) << "she may have forgotten";
 }
 
 TEST(LocalServersTest, ConditionsSpoilTheWay) {

@@ -11,10 +11,11 @@ namespace vocta::rtc::testing {
 // the small one.
 class StreamChoice {
  public:
-  // Whether that is a change. The old stream goes on until the wanted one is there.
+  // Whether the sender has to know. The old stream goes on until the wanted one is there, which a sender that
+  // began anew may have forgotten.
   bool wish(uint32_t streamType) {
     const bool wantsSmall = streamType != 0;
-    return std::exchange(m_wantsSmall, wantsSmall) != wantsSmall;
+    return std::exchange(m_wantsSmall, wantsSmall) != wantsSmall || m_getsSmall != wantsSmall;
   }
 
   // A new packet of the sender.

@@ -57,8 +57,9 @@ class IVideoFrame {
 // How a renderer tells the engine about its view. Callable from any thread until the renderer is released.
 class ExternalRenderViewListener {
  public:
-  // In a communication call the size decides whether a user's large or small stream is asked for. Until told,
-  // it is 640 x 480. The frame that follows a change isn't drawn.
+  // In a communication call the size decides whether a user's large or small stream is asked for, unless the
+  // application chose the small one. Until told, it is 640 x 480. The frame that follows a change isn't
+  // drawn.
   virtual void onViewSizeChanged(int width, int height) = 0;
   virtual void onViewDestroyed() = 0;
 

@@ -290,7 +290,7 @@ NS_ASSUME_NONNULL_BEGIN
 - (int)muteAllRemoteVideoStreams:(BOOL)mute;
 // The user doesn't see this one.
 - (int)muteRemoteVideoStream:(NSUInteger)uid mute:(BOOL)mute;
-// Which of a user's streams is wanted: 0 the large one, 1 the small one.
+// Which of a user's streams is wanted: 0 the large one, 1 the small one, which then stays in this call.
 - (int)setRemoteVideoStream:(NSUInteger)uid type:(NSInteger)type;
 // Whether the media engine takes a user's video.
 - (int)enableRemoteVideo:(BOOL)enable andUid:(NSUInteger)uid;

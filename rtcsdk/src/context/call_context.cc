@@ -10,6 +10,7 @@
 #include "context/event_notifier.h"
 #include "context/file_path.h"
 #include "context/join_channel_command.h"
+#include "mediacore/i_video_engine.h"
 #include "network/network_monitor.h"
 
 namespace vocta::rtc {
@@ -363,6 +364,10 @@ void CallContext::enableLastmileTest(bool enabled) {
 }
 
 void CallContext::switchRemoteVideoStream(uint32_t uid, int streamType) {
+  if (!m_session.usersWantedSmall.contains(uid)) requestVideoStream(uid, streamType);
+}
+
+void CallContext::requestVideoStream(uint32_t uid, int streamType) {
   log(kLogInfo, "[cc] request to switch user %u video stream to %d", uid, streamType);
   int requested = 0;
   const bool known = m_peerManager && m_peerManager->getRequestedVideoStreamType(uid, requested);
@@ -428,7 +433,12 @@ int CallContext::setRemoteVideoStream(const JsonValue& choice) {
   const int streamType = choice.getInt("stream", -1);
   if (uid == 0 || streamType < 0 || streamType > kMaxStreamType) return -kErrorInvalidArgument;
   if (m_state != CallState::kCall) return -kErrorNotReady;
-  switchRemoteVideoStream(uid, streamType);
+  if (streamType == media::kLargeStream) {
+    m_session.usersWantedSmall.erase(uid);
+  } else {
+    m_session.usersWantedSmall.insert(uid);
+  }
+  requestVideoStream(uid, streamType);
   return 0;
 }
 

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -46,6 +47,7 @@ struct CallSession {
   bool roleUpgraded = false;  // from audience to broadcaster
   int32_t countryFlag = -1;   // 1 in "CN"
   ConnectionState connectionState = ConnectionState::kConnected;
+  std::set<uint32_t> usersWantedSmall;  // whose large stream the application doesn't want
 };
 
 // The media engine exists while somebody holds it.
@@ -110,6 +112,8 @@ class CallContext : public TaskContext, public IParameterHandler {
   int32_t clientRole() const { return m_clientRole; }
   bool isLiveAudience() const;
 
+  // The media engine's wish, which goes by the user's view and by the reception. The application's choice of
+  // a smaller stream holds against it.
   void switchRemoteVideoStream(uint32_t uid, int streamType);
 
   // -1 until the network was looked at; 0 disconnected, 1 LAN, 2 Wi-Fi, 3 2G, 4 3G, 5 4G.
@@ -173,6 +177,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   int setLogFilePath(const JsonValue& path);
   int setLogFilterMask(const JsonValue& mask);
   int setRemoteVideoStream(const JsonValue& choice);
+  void requestVideoStream(uint32_t uid, int streamType);
   int startRecordingService(const JsonValue& key);
   int stopRecordingService(const JsonValue& key);
   int queryRecordingService(const JsonValue& query);

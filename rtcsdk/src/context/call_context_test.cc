@@ -17,6 +17,7 @@ using testing::_;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::NiceMock;
+using testing::Pair;
 using testing::Return;
 
 class FakeLastmileTester : public ILastmileTester {
@@ -270,6 +271,19 @@ TEST_F(CallContextTest, AsksOnlyForAnotherVideoStream) {
   for (int type : {1, 2}) call.switchRemoteVideoStream(5, type);
   call.switchRemoteVideoStream(6, 1);
   EXPECT_THAT(requested, ElementsAre(2, 1));
+}
+
+TEST_F(CallContextTest, TheMediaEngineKeepsToTheApplicationsSmallStream) {
+  SlotOwner owner;
+  std::vector<std::pair<uint32_t, int>> requested;
+  call.signals().switchVideoStream.connect(
+      &owner, [&](uint32_t uid, int type) { requested.emplace_back(uid, type); });
+  call.joinChannel(request());
+  set(R"({"rtc.video.set_remote_video_stream": {"uid": 5, "stream": 1}})");
+  for (const uint32_t uid : {5, 6}) call.switchRemoteVideoStream(uid, 0);
+  set(R"({"rtc.video.set_remote_video_stream": {"uid": 5, "stream": 0}})");
+  call.switchRemoteVideoStream(5, 1);
+  EXPECT_THAT(requested, ElementsAre(Pair(5, 1), Pair(6, 0), Pair(5, 0), Pair(5, 1)));
 }
 
 TEST_F(CallContextTest, DualStreamModeReachesTheMediaEngineOfALaterCall) {

@@ -5,7 +5,7 @@
 namespace VoctaRTC {
 namespace {
 
-// Without picture ids, frames count as continuous for this long after a key frame.
+// Without picture ids and frame numbers, frames count as continuous for this long after a key frame.
 constexpr uint32_t kTicksTrustedAfterKeyFrame = 120000;
 
 }  // namespace
@@ -17,6 +17,7 @@ void VCMDecodingState::SetState(const VCMFrameBuffer& frame) {
   initial_ = false;
   sequence_number_ = session.HighSequenceNumber();
   timestamp_ = frame.TimeStamp();
+  frame_number_ = frame.CodecSpecific()->h264.frame_number;
   picture_id_ = session.PictureId();
   temporal_id_ = session.TemporalId();
   tl0_pic_id_ = session.Tl0PicId();
@@ -29,8 +30,11 @@ bool VCMDecodingState::ContinuousFrame(const VCMFrameBuffer& frame) const {
   if (initial_) return false;
   if (ContinuesBaseLayer(session)) return true;
   if (session.Tl0PicId() != tl0_pic_id_ || (!full_sync_ && !session.LayerSync())) return false;
-  return HasPictureIds(session) ? PictureIdFollows(session)
-                                : frame.TimeStamp() - key_frame_timestamp_ <= kTicksTrustedAfterKeyFrame;
+  if (HasPictureIds(session)) return PictureIdFollows(session);
+  // A frame between may only have been overtaken, and without it nothing is seen up to the next key frame.
+  const auto step = static_cast<int32_t>(frame.CodecSpecific()->h264.frame_number - frame_number_);
+  if (step > 0) return step == 1;
+  return frame.TimeStamp() - key_frame_timestamp_ <= kTicksTrustedAfterKeyFrame;
 }
 
 void VCMDecodingState::UpdateOldPacket(const VCMPacket& packet) {

@@ -47,6 +47,7 @@ class VCMDecodingState {
   uint16_t sequence_number_ = 0;
   uint32_t timestamp_ = 0;
   uint32_t key_frame_timestamp_ = 0;
+  uint32_t frame_number_ = 0;  // of H.264; always 0 where the sender doesn't tell
   // -1: none.
   int32_t picture_id_ = -1;
   int32_t temporal_id_ = -1;

@@ -147,6 +147,21 @@ TEST(DecodingStateTest, Continuity) {
   }
 }
 
+TEST(DecodingStateTest, AnOvertakenH264FrameIsMissed) {
+  const auto frame = [](uint32_t timestamp, int flags, uint32_t number) {
+    VrtcRTPHeader header = Header(0, timestamp, flags | kWhole);
+    header.video.codec = kRtpVideoH264;
+    header.video.codec_header.h264.frame_number = number;
+    VCMFrameBuffer buffer;
+    buffer.InsertPacket(VCMPacket(Bytes(1), header), 0, {});
+    return buffer;
+  };
+  VCMDecodingState state;
+  state.SetState(frame(0, kKey, 7));
+  EXPECT_TRUE(state.ContinuousFrame(frame(130000, 0, 8)));
+  EXPECT_FALSE(state.ContinuousFrame(frame(2, 0, 9)));
+}
+
 class JitterBufferTest : public testing::Test {
  protected:
   struct Events : EventFactory {
