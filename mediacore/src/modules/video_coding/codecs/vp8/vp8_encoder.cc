@@ -211,7 +211,10 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
   if (frame.IsZeroSize()) return kCodecParameterError;
   // The two modes have different bitstreams.
   if (g_tv_fec != steering_.has_value() && Start() != kCodecOk) return kCodecError;
+  // Another size makes it a key frame, which needs the protection of one, unless frames carry their size.
   const bool resized = frame.width() != codec_.width || frame.height() != codec_.height;
+  const bool carries_size = CurrentMode() == vp8::StreamMode::kFeedbackWithSizes;
+  const bool starts_over = resized && !(carries_size && main_->Fits(frame.width(), frame.height()));
   if (!AdoptSize(frame.width(), frame.height())) return kCodecError;
 
   const I420VideoFrame* const picture =
@@ -220,8 +223,7 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
 
   const bool key_frame = frame_types && !frame_types->empty() && frame_types->front() == kKeyFrame;
   const vpx_enc_frame_flags_t flags = ChooseFlags(frame, key_frame ? nullptr : info);
-  // Another size makes it a key frame, which needs the protection of one.
-  return steering_ ? EncodeWithFeedback(frame, *picture, key_frame || resized)
+  return steering_ ? EncodeWithFeedback(frame, *picture, key_frame || starts_over)
                    : EncodePlain(frame, *picture, key_frame ? VPX_EFLAG_FORCE_KF : flags);
 }
 

@@ -21,7 +21,10 @@ struct MockListener : VideoQualityListener {
 
 class Vp8EncoderTest : public testing::Test {
  protected:
-  ~Vp8EncoderTest() override { BcManager::SetCodingScheme(kSingleStreamCoding); }
+  ~Vp8EncoderTest() override {
+    BcManager::SetCodingScheme(kSingleStreamCoding);
+    gVideoStreamType = 0;
+  }
 
   // The next picture, which the receiver confirms.
   static std::vector<Frame> Confirmed(Sender& sender, bool key_frame = false) {
@@ -142,6 +145,12 @@ TEST_F(Vp8EncoderTest, LostKeyFrameIsFollowedByAnother) {
   EXPECT_EQ(Unconfirmed(sender_, 2), "dd");
   ReportPicture(sender_.manager, lost.number, false);
   EXPECT_EQ(Unconfirmed(sender_, 2), "Kd");
+
+  // Many reports that come at once, as after a pause of the line, say that none was.
+  const Frame key = sender_.Next(true).at(0);
+  EXPECT_EQ(Unconfirmed(sender_, 20), std::string(20, 'd'));
+  for (uint32_t i = 0; i <= 20; ++i) ReportPicture(sender_.manager, key.number + i, true);
+  EXPECT_EQ(Unconfirmed(sender_, 2), "dd");
 }
 
 TEST_F(Vp8EncoderTest, AutomaticKeyFramesDecodeAlone) {
@@ -191,6 +200,17 @@ TEST_F(Vp8EncoderTest, TurnedCameraGoesOnFromAKeyFrameWithTheNextNumber) {
   EXPECT_EQ(receiver_.Decode(frames[1]).value().height, 80);
   EXPECT_EQ(receiver_.Decode(frames[0]).value().height, 160);
   EXPECT_TRUE(receiver_.Decode(Confirmed(sender_).at(0)));
+}
+
+TEST_F(Vp8EncoderTest, FramesThatCarryTheirSizeNeedNoKeyFrameForASmallerOne) {
+  gVideoStreamType = 1;
+  Sender sender(CodecSettings(160, 96, 400));
+  Connect(sender);
+  sender.width = 112;
+  sender.height = 64;
+  EXPECT_EQ(Unconfirmed(sender, 2), "dd");
+  sender.height = 112;
+  EXPECT_EQ(Unconfirmed(sender, 1), "K");
 }
 
 TEST_F(Vp8EncoderTest, StarvedStreamAsksForASmallerPicture) {

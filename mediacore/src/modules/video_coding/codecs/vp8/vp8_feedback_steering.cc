@@ -83,7 +83,9 @@ bool VP8FeedbackSteering::TakeReports(int pixels, int64_t now_ms) {
   // give all of them little but key frames.
   const uint32_t key_frame = last_key_frame_number_;
   const bool reported = key_frame - reports.first_frame < static_cast<uint32_t>(reports.frames);
-  if (connected_ && reporting == 1 && reported && !receivers_.Confirms(key_frame)) quick_key_frame_ = true;
+  const std::span<const uint32_t> good = receivers_.good_frames();
+  const bool lost = reported && (good.empty() || good.back() < key_frame);
+  if (connected_ && reporting == 1 && lost) quick_key_frame_ = true;
   return request != kNoIntraRequest;
 }
 
