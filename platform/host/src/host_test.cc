@@ -4,12 +4,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <net/if.h>
+#include <net/route.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <sched.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
 
+#include <bit>
 #include <chrono>
 #include <filesystem>
 #include <thread>
@@ -32,12 +34,14 @@ class RealHostTest : public testing::Test {
   const std::string m_simulatedHome = std::getenv(kSimulatedHostVariable);
 };
 
-uint32_t reachabilityOf(const char* address) {
-  sockaddr_in target{};
-  target.sin_family = AF_INET;
-  inet_pton(AF_INET, address, &target.sin_addr);
-  return reachability(reinterpret_cast<const sockaddr&>(target));
+sockaddr ipv4(const char* text) {
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  inet_pton(AF_INET, text, &address.sin_addr);
+  return std::bit_cast<sockaddr>(address);
 }
+
+uint32_t reachabilityOf(const char* address) { return reachability(ipv4(address)); }
 
 TEST_F(RealHostTest, KnowsItsInterfacesAndRoutes) {
   const Network network = host::network();
@@ -52,8 +56,9 @@ TEST_F(RealHostTest, KnowsItsInterfacesAndRoutes) {
 }
 
 // In a network of its own, which starts with everything down.
-TEST_F(RealHostTest, TellsOfChangesOfTheNetwork) {
+TEST_F(RealHostTest, SeesTheNetworkChange) {
   bool isAllowed = false, wasQuiet = false, hasChanged = false;
+  uint32_t withoutRoute = 0, withRoute = 0;
   std::thread([&] {
     isAllowed = unshare(CLONE_NEWNET) == 0;
     if (!isAllowed) return;
@@ -66,12 +71,24 @@ TEST_F(RealHostTest, TellsOfChangesOfTheNetwork) {
     pollfd readable{.fd = watch, .events = POLLIN, .revents = 0};
     poll(&readable, 1, 10'000);
     hasChanged = takeNetworkChanges(watch);
+
+    withoutRoute = reachabilityOf("192.0.2.7");
+    char interface[] = "lo";
+    rtentry route{};
+    route.rt_dst = ipv4("192.0.2.0");
+    route.rt_genmask = ipv4("255.255.255.0");
+    route.rt_flags = RTF_UP;
+    route.rt_dev = interface;
+    ioctl(control, SIOCADDRT, &route);
+    withRoute = reachabilityOf("192.0.2.7");
     close(control);
     close(watch);
   }).join();
   if (!isAllowed) GTEST_SKIP() << "no right to a network of its own";
   EXPECT_TRUE(wasQuiet);
   EXPECT_TRUE(hasChanged);
+  EXPECT_EQ(withoutRoute, 0u);
+  EXPECT_EQ(withRoute, kFlagReachable);
 }
 
 TEST_F(RealHostTest, SeesWhatTheProcessComputes) {

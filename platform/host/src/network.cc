@@ -174,10 +174,14 @@ bool isOnSubnetOf(const ifaddrs& interface, const sockaddr& target) {
   return true;
 }
 
-bool hasDefaultRoute(const sockaddr& target) {
-  const std::vector<Route> routes = readDefaultRoutes();
-  if (isZero(addressBytes(&target))) return !routes.empty();
-  return std::ranges::find(routes, int{target.sa_family}, &Route::family) != routes.end();
+// To connect such a socket sends nothing: it only chooses the way.
+bool hasRoute(const sockaddr& target) {
+  const int descriptor = socket(target.sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  if (descriptor < 0) return false;
+  const socklen_t length = target.sa_family == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
+  const bool found = connect(descriptor, &target, length) == 0;
+  close(descriptor);
+  return found;
 }
 
 }  // namespace
@@ -230,11 +234,12 @@ std::string knownAddress(const std::string& name) {
 
 uint32_t reachability(const sockaddr& target) {
   if (isSimulated()) return kFlagReachable;
+  if (isZero(addressBytes(&target))) return readDefaultRoutes().empty() ? 0 : kFlagReachable;
   const InterfaceList interfaces = readInterfaces();
   for (const ifaddrs* entry = interfaces.get(); entry; entry = entry->ifa_next) {
-    if (!isZero(addressBytes(&target)) && isOnSubnetOf(*entry, target)) return kFlagReachable | kFlagIsDirect;
+    if (isOnSubnetOf(*entry, target)) return kFlagReachable | kFlagIsDirect;
   }
-  return hasDefaultRoute(target) ? kFlagReachable : 0;
+  return hasRoute(target) ? kFlagReachable : 0;
 }
 
 int watchNetwork() {

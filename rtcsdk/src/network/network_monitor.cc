@@ -24,10 +24,21 @@ void setNat64Prefix(const std::optional<Nat64Prefix>& prefix) {
   g_prefix = prefix;
 }
 
-// Of one network there are many descriptions: its strength changes, and so do the host's addresses.
+// The first half of the host's IPv6 address, which all its addresses in one network share.
+std::array<uint8_t, 8> ipv6Subnet(const NetworkInfo& info) {
+  in6_addr address{};
+  inet_pton(AF_INET6, info.localIpv6.c_str(), &address);
+  std::array<uint8_t, 8> subnet;
+  std::copy_n(address.s6_addr, subnet.size(), subnet.begin());
+  return subnet;
+}
+
+// Of one network there are many descriptions: its strength changes, and so do the host's addresses. And many
+// networks have no name, and "fe80::1" as gateway and name server.
 bool haveSameNat64(const NetworkInfo& one, const NetworkInfo& other) {
   const auto network = [](const NetworkInfo& info) {
-    return std::tuple(info.isIpv6Only(), info.type, info.ssid, info.gatewayIpv6, info.nameServers);
+    return std::tuple(info.isIpv6Only(), info.type, info.ssid, ipv6Subnet(info), info.gatewayIpv6,
+                      info.nameServers);
   };
   return network(one) == network(other);
 }
@@ -46,20 +57,21 @@ NetworkMonitor::~NetworkMonitor() = default;
 void NetworkMonitor::refresh() { update(NetworkInfoProvider::read()); }
 
 bool NetworkMonitor::update(const NetworkInfo& info) {
-  const bool isOtherNetwork = !haveSameNat64(m_info, info);
+  const bool mayHaveOtherNat64 = !haveSameNat64(m_info, info);
   const int32_t oldType = m_info.type;
   const bool wasIpv6Only = m_info.isIpv6Only();
   m_info = info;
   const bool isIpv6Only = m_info.isIpv6Only();
   const bool ipv6OnlyChanged = isIpv6Only != wasIpv6Only;
-  if (isOtherNetwork) {
-    setNat64Prefix(std::nullopt);
+  const bool hasChanged = m_info.type != oldType || ipv6OnlyChanged;
+  if (hasChanged) forgetNat64Prefix();
+  if (mayHaveOtherNat64) {
     m_nat64Lookup.reset();
     m_nat64RetryTimer->cancel();
     m_hasNat64Failed = false;
     if (isIpv6Only) lookUpNat64Prefix();
   }
-  if (m_info.type == oldType && !ipv6OnlyChanged) return false;
+  if (!hasChanged) return false;
 
   log(kLogInfo,
       "network: '%s' -> '%s' ipv4/v6 '%s'/'%s' gw '%s'/'%s' subtype %d level %d ssid '%s' bssid '%s' rssi %d "
@@ -103,11 +115,20 @@ void NetworkMonitor::onNat64Answer(const std::vector<std::string>& addresses) {
   const bool learned =
       std::ranges::any_of(addresses, [this](const std::string& text) { return learnNat64Prefix(text); });
   if (learned) {
-    nat64PrefixLearned.emit();
-  } else if (!getNat64Prefix()) {
-    // Again at once; but a network that has no such prefix isn't flooded with questions.
-    m_nat64RetryTimer->restart(std::exchange(m_hasNat64Failed, true) ? kNat64RetryMs : 0);
+    // Listeners give up their links, which needn't be when the prefix is still the same.
+    const std::optional<Nat64Prefix> prefix = getNat64Prefix();
+    if (std::exchange(m_toldPrefix, prefix) != prefix) nat64PrefixLearned.emit();
+    return;
   }
+  if (m_toldPrefix) forgetNat64Prefix();  // it was another network's
+  // Again at once; but a network that has no such prefix isn't flooded with questions.
+  if (!getNat64Prefix())
+    m_nat64RetryTimer->restart(std::exchange(m_hasNat64Failed, true) ? kNat64RetryMs : 0);
+}
+
+void NetworkMonitor::forgetNat64Prefix() {
+  setNat64Prefix(std::nullopt);
+  m_toldPrefix.reset();
 }
 
 }  // namespace vocta::rtc

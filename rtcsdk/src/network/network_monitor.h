@@ -43,8 +43,8 @@ class NetworkMonitor {
 
   // Reads the system's description and applies it.
   void refresh();
-  // Answers whether the network became, or is no longer, IPv6-only. Another network's NAT64 prefix is
-  // forgotten.
+  // Answers whether the network became, or is no longer, IPv6-only. Where it may be another network, its
+  // NAT64 prefix is looked up.
   bool update(const NetworkInfo& info);
   const NetworkInfo& info() const { return m_info; }
 
@@ -57,16 +57,19 @@ class NetworkMonitor {
 
   // (IPv6-only state changed, old type, new type)
   Signal<bool, int32_t, int32_t> networkChanged;
+  // Another one than before.
   Signal<> nat64PrefixLearned;
 
  private:
   void lookUpNat64Prefix();
   void onNat64Answer(const std::vector<std::string>& addresses);
+  void forgetNat64Prefix();
 
   Environment m_environment;
   std::unique_ptr<DnsLookup> m_nat64Lookup;
   std::unique_ptr<Timer> m_nat64RetryTimer;
-  bool m_hasNat64Failed = false;  // on this network
+  bool m_hasNat64Failed = false;            // on this network
+  std::optional<Nat64Prefix> m_toldPrefix;  // that the listeners know of
   NetworkInfo m_info;
   NetworkInfoProvider m_provider;
 };

@@ -80,14 +80,26 @@ TEST_F(NetworkMonitorTest, LearnsTheNat64PrefixOfAnIpv6OnlyNetwork) {
   EXPECT_FALSE(m_monitor.learnNat64Prefix("1.2.3.4"));
 
   // The prefix belongs to the network, whatever address the host has there.
+  const size_t questions = m_dnsServer.questions.size();
   NetworkInfo info = network(kNetworkWifi, "");
   info.localIpv6 = "2001:db8::3";
   m_monitor.update(info);
+  info.localIpv6 = "2001:db8:1::3";
+  m_monitor.update(info);
   EXPECT_NE(NetworkMonitor::getNat64Prefix(), std::nullopt);
+  ASSERT_TRUE(runUntil(m_engine, [&] { return m_dnsServer.questions.size() > questions; }));
+  advance(m_engine, 100, 10);
+  EXPECT_EQ(m_dnsServer.questions.size(), questions + 1);
+  EXPECT_EQ(m_learned, 1);
+
+  m_dnsServer.hosts["directory.test"] = {"2001:db8:ffff::10.1.2.3"};
+  info.localIpv6 = "2001:db8:2::3";
+  m_monitor.update(info);
+  ASSERT_TRUE(runUntil(m_engine, [&] { return m_learned == 2; }));
+  m_dnsServer.hosts.clear();
   info.ssid = "other";
   m_monitor.update(info);
-  EXPECT_EQ(NetworkMonitor::getNat64Prefix(), std::nullopt);
-  EXPECT_TRUE(runUntil(m_engine, [&] { return m_learned == 2; }));
+  EXPECT_TRUE(runUntil(m_engine, [&] { return !NetworkMonitor::getNat64Prefix(); }));
 }
 
 TEST_F(NetworkMonitorTest, StopsLookingOnOtherNetworks) {

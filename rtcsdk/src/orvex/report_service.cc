@@ -34,9 +34,8 @@ ReportService::ReportService(RtcContext& context, ReportServers servers)
       m_servers(std::move(servers)),
       m_hostLookup(context, m_servers.host, m_servers.addresses.empty(),
                    [this](const auto& addresses) { onServerResolved(addresses); }) {
-  if (!m_servers.addresses.empty())
-    m_serverAddress = SocketAddress::fromText(m_servers.addresses.front(), m_servers.port);
   context.networkMonitor().networkChanged.connect(this, &ReportService::onNetworkChanged);
+  context.networkMonitor().nat64PrefixLearned.connect(this, [this] { m_socket.close(); });
 }
 
 ReportService::~ReportService() { ReportService::logStats(); }
@@ -48,7 +47,7 @@ void ReportService::logStats() {
 
 void ReportService::onServerResolved(const std::vector<std::string>& addresses) {
   m_servers.addresses.insert(m_servers.addresses.begin(), addresses.begin(), addresses.end());
-  m_serverAddress = SocketAddress::fromText(addresses.front(), m_servers.port);
+  m_socket.close();
 }
 
 void ReportService::onNetworkChanged(bool ipv6OnlyChanged, int32_t, int32_t) {
@@ -91,7 +90,9 @@ int ReportService::sendDatagram(const ReportDatagramHeader& header, std::span<co
 }
 
 int ReportService::openSocket() {
-  const auto server = reachableInFamily(m_serverAddress, m_context.networkMonitor().info().isIpv6Only());
+  if (m_servers.addresses.empty()) return -kErrorNotSupported;
+  const auto server = reachableInFamily(SocketAddress::fromText(m_servers.addresses.front(), m_servers.port),
+                                        m_context.networkMonitor().info().isIpv6Only());
   if (!server) return -kErrorNotSupported;
   m_serverAddress = *server;
   const auto onPacket = [this](udp_server&, const SocketAddress& sender, Unpacker& unpacker, uint16_t,

@@ -66,7 +66,7 @@ class ReportService : public IReportService, public SlotOwner {
   udp_server m_socket;
   std::unique_ptr<Timer> m_resendTimer;  // while reports are kept
   ReportServers m_servers;
-  SocketAddress m_serverAddress;
+  SocketAddress m_serverAddress;  // as the network reached it when the socket was opened
   uint32_t m_lastSequence = 0;
   std::unordered_map<uint32_t, PendingReport> m_pendingReports;  // by sequence
   uint32_t m_txBytes = 0;

@@ -151,6 +151,16 @@ TEST_F(ReportServiceTest, ReportsWaitForTheHostsAddress) {
   EXPECT_EQ(service().pendingCount(), 0u);
 }
 
+TEST_F(ReportServiceTest, ReportsFollowTheUserToAnotherNetwork) {
+  NetworkMonitor& monitor = context->networkMonitor();
+  monitor.update({.localIpv6 = "2001:db8::2", .type = kNetworkWifi});
+  monitor.learnNat64Prefix("2001:db8:64::1");
+  service().sendReport(kReport, 0);
+  monitor.update({.localIpv4 = "10.0.0.2", .gatewayIpv4 = "10.0.0.1", .type = kNetworkWifi});
+  EXPECT_EQ(service().sendReport(kReport, 0), 0);
+  EXPECT_EQ(countAfter(0), 1u);
+}
+
 TEST_F(ReportServiceTest, WithoutAServerNothingIsKeptButOneOutOfReachIsTriedAgain) {
   ReportService nowhere(*context, {});
   EXPECT_EQ(nowhere.sendReport(kReport, 5), -4);
