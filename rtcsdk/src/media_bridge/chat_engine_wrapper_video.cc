@@ -76,13 +76,14 @@ int ChatEngineWrapper::startLocalVideo() {
 }
 
 int ChatEngineWrapper::startCapture() {
-  const bool isCodecChosen = m_chosenCodec == m_context.parameters().video.codec();
+  const bool isRunning =
+      m_videoEngine->isCapturing() && m_chosenCodec == m_context.parameters().video.codec();
   if (!m_context.parameters().video.capture()) {
     log(kLogInfo, "[che] local video capture is disabled");
-    if (!isCodecChosen) prepareCapture();  // the others' video comes by the codec's transport
+    if (!isRunning) prepareCapture();  // the others' video comes by the codec's transport
     return 0;
   }
-  if (m_videoEngine->isCapturing() && isCodecChosen) {
+  if (isRunning) {
     log(kLogInfo, "[che] startLocalVideo: video capture has been enabled");
     return m_videoEngine->startCapture(nullptr);  // if it is a share that runs, the camera comes after it
   }
