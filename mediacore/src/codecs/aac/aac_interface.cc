@@ -125,3 +125,7 @@ int VoctaRtcFDKAAC_Decode(AacDecInst* instance, const uint8_t* payload, int32_t 
 int VoctaRtcFDKAAC_SampleRate(const AacDecInst* instance) {
   return aacDecoder_GetStreamInfo(instance->decoder)->sampleRate;
 }
+
+int VoctaRtcFDKAAC_DecoderDelay(const AacDecInst* instance) {
+  return static_cast<int>(aacDecoder_GetStreamInfo(instance->decoder)->outputDelay);
+}

@@ -34,3 +34,5 @@ int VoctaRtcFDKAAC_Decode(AacDecInst* instance, const uint8_t* payload, int32_t 
                           int16_t* samples, int16_t* speech_type);
 // Of what was decoded last.
 int VoctaRtcFDKAAC_SampleRate(const AacDecInst* instance);
+// How many samples late the decoder's part in it is.
+int VoctaRtcFDKAAC_DecoderDelay(const AacDecInst* instance);

@@ -230,6 +230,8 @@ class AudioCodingModule : public Module {
   virtual int32_t MaxMinTSInJitter(uint32_t* max_timestamp, uint32_t* min_timestamp) = 0;
   virtual int32_t MaxMinSeqNumber(uint32_t* max, uint32_t* min) = 0;
   virtual int32_t MaxDelayInJitter(uint32_t* samples) = 0;
+  // How much later than that the codec makes the voice.
+  virtual int32_t CodecDelayMs() = 0;
 
   virtual int32_t RegisterAudioFileCallback(ACMAudioFileCallback* callback) = 0;
 };

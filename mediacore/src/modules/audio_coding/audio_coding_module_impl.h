@@ -98,6 +98,7 @@ class AudioCodingModuleImpl final : public AudioCodingModule {
   int32_t MaxMinTSInJitter(uint32_t* max_timestamp, uint32_t* min_timestamp) override;
   int32_t MaxMinSeqNumber(uint32_t* max, uint32_t* min) override;
   int32_t MaxDelayInJitter(uint32_t* samples) override;
+  int32_t CodecDelayMs() override { return receiver_.neteq().GetCodecDelayMs(); }
   int32_t RegisterAudioFileCallback(ACMAudioFileCallback* callback) override;
 
  private:

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "modules/audio_coding/neteq/buffers/aac_output.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/mixer/frame_mixing.h"
 
@@ -145,15 +144,6 @@ void AudioPlayer::Report(int frequency) {
   statistics.min_waiting_ms = network.min_waiting_time_ms;
   statistics.max_waiting_ms = network.max_waiting_time_ms;
   neteq_->GetJitterStatistics(uid_, statistics);
-}
-
-// Only AAC's is worth a mention: the jitter buffer keeps five decoded packets of it, and coding takes four
-// more.
-int AudioPlayer::GetCodecDelayMs() const {
-  constexpr int kAacPackets = 9;
-  CodecInst codec;
-  if (GetReceiveCodec(codec) != 0 || !AacOutput::IsAac(static_cast<uint8_t>(codec.payload_type))) return 0;
-  return kAacPackets * Milliseconds(static_cast<uint64_t>(codec.packet_size), codec.frequency);
 }
 
 bool AudioPlayer::Expire() const { return TickTime::Milliseconds() - last_received_ms_ > kExpiryMs; }

@@ -44,7 +44,7 @@ class AudioPlayer {
   int PlayoutTSNir(uint32_t& timestamp) { return coding_->PlayoutTimestamp(&timestamp); }
   int GetJitterBufferDelayMs() const { return mean_delay_ms_; }
   // How much later than that the codec makes the voice.
-  int GetCodecDelayMs() const;
+  int GetCodecDelayMs() const { return coding_->CodecDelayMs(); }
   int64_t GetLastReceivedTimeMs() const { return last_received_ms_; }
 
   // As for AudioCodingModule.

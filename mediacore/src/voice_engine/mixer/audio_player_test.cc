@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "system_wrappers/tick_time.h"
@@ -60,14 +62,56 @@ TEST_F(AudioPlayerTest, ThePayloadTypeChoosesTheDecoder) {
   EXPECT_EQ(PayloadTypeInUse(), kL16At16kHz);
 }
 
-TEST_F(AudioPlayerTest, PicturesHaveToWaitForAac) {
+// Speaks through a codec to a player that missed the first packets.
+class Speaker final : AudioPacketizationCallback {
+ public:
+  Speaker(int payload_type, int missed, AudioPlayer& listener) : missed_(missed), listener_(listener) {
+    for (int i = 0; codec.payload_type != payload_type; ++i) AudioCodingModule::Codec(i, &codec);
+    coding_->RegisterTransportCallback(this);
+    coding_->RegisterSendCodec(codec);
+  }
+
+  void Say(AudioFrame frame) {
+    frame.timestamp_ = std::exchange(timestamp_, timestamp_ + frame.samples_per_channel_);
+    coding_->Add10MsData(frame);
+    coding_->Process();
+  }
+
+  CodecInst codec;
+
+ private:
+  int32_t SendData(FrameType, uint8_t payload_type, uint32_t timestamp, std::span<const uint8_t> payload,
+                   const RTPFragmentationHeader*) override {
+    return sent_++ < missed_ ? 0 : listener_.PushPayload(payload, payload_type, timestamp, sent_);
+  }
+
+  const int missed_;
+  AudioPlayer& listener_;
+  const std::unique_ptr<AudioCodingModule> coding_ = AudioCodingModule::Create(0);
+  uint32_t timestamp_ = 0;
+  uint16_t sent_ = 0;
+};
+
+TEST_F(AudioPlayerTest, TellsHowLateAacMakesTheVoice) {
+  constexpr int kLoudFromMs = 6000;
   struct Case {
-    int type;
-    int delay_ms;
+    int payload_type;
+    int missed_packets;
   };
-  for (const auto& [type, delay_ms] : {Case{kL16At16kHz, 0}, {77, 270}, {75, 180}, {79, 540}, {78, 360}}) {
-    Push({0, 0}, type);
-    EXPECT_EQ(player.GetCodecDelayMs(), delay_ms) << type;
+  for (const auto& [type, missed] : {Case{74, 0}, {75, 0}, {77, 0}, {78, 0}, {79, 0}, {79, 3}}) {
+    AudioPlayer listener(kUid, engine);
+    listener.SetMinimumPlayoutDelay(100);
+    Speaker speaker(type, missed, listener);
+    AudioFrame heard;
+    heard.sample_rate_hz_ = speaker.codec.frequency;
+    int now_ms = 0;
+    for (; now_ms < 2 * kLoudFromMs && Amplitude(heard, 400) < 4000; now_ms += 10) {
+      speaker.Say(ToneFrame(400, now_ms < kLoudFromMs ? 1000 : 8000, speaker.codec.frequency));
+      listener.PullFrame(heard);
+      TickTime::AdvanceFakeClock(10);
+    }
+    EXPECT_NEAR(now_ms - kLoudFromMs - listener.GetJitterBufferDelayMs(), listener.GetCodecDelayMs(), 10)
+        << type << ", missed " << missed;
   }
 }
 

@@ -54,6 +54,9 @@ class AudioDecoder {
   // Makes up for what a frame that was lost would have left there.
   virtual void FillExtraCache() {}
 
+  // How late encoder and decoder make what was decoded last; 0 where that isn't worth a mention.
+  virtual int CodingDelayMs() const { return 0; }
+
   // The state of the comfort-noise decoder, for the jitter buffer's generator; null for all others.
   virtual CngDecoderInst* CngState() { return nullptr; }
 

@@ -11,6 +11,8 @@ namespace {
 constexpr int kMaxFrameSamples = 2 * VoctaRtcFDKAAC_kFrameSamples;
 // More only comes from a sender who leaves no packets out.
 constexpr int kMaxWaitingSamples = 48'000;
+// An encoder looks one frame ahead, and a frame's sound is whole only with the next, which overlaps it.
+constexpr int kEncoderFrames = 2;
 
 }  // namespace
 
@@ -48,9 +50,14 @@ int AudioDecoderAac::Decode(std::span<const uint8_t> payload, std::span<int16_t>
   // Silence takes the place of what couldn't be decoded.
   if (count == 0) std::fill_n(frame_.begin(), frame_length_, int16_t{0});
   const int length = count == 0 ? frame_length_ : count * static_cast<int>(channels());
-  const int sample_rate = count == 0 || decoder_ == nullptr ? 0 : VoctaRtcFDKAAC_SampleRate(decoder_.get());
+  const int played_rate = CodecSampleRateHz(codec_type());
+  const int stream_rate = count == 0 || decoder_ == nullptr ? 0 : VoctaRtcFDKAAC_SampleRate(decoder_.get());
+  const int sample_rate = stream_rate == 0 ? played_rate : stream_rate;
+  const int encoder_delay = kEncoderFrames * length / static_cast<int>(channels());
+  const int decoder_delay = decoder_ == nullptr ? 0 : VoctaRtcFDKAAC_DecoderDelay(decoder_.get());
+  coding_delay_ms_ = (encoder_delay + decoder_delay) * 1000 / sample_rate;
   if (waiting_.held() > kMaxWaitingSamples) waiting_.Reset();
-  if (sample_rate == 0 || sample_rate == CodecSampleRateHz(codec_type())) {
+  if (sample_rate == played_rate) {
     waiting_.Push(frame_.data(), length);
   } else {
     Convert(std::span(frame_).first(length), sample_rate);

@@ -24,6 +24,7 @@ class AudioDecoderAac : public AudioDecoder {
   bool ExtraCacheDataAvailable() override;
   int GetExtraCacheDataPointer(std::span<int16_t> samples) override;
   void FillExtraCache() override;
+  int CodingDelayMs() const override { return coding_delay_ms_; }
 
  protected:
   AudioDecoderAac(NetEqDecoder kind, size_t channels, int frame_samples, int packet_samples);
@@ -44,6 +45,7 @@ class AudioDecoderAac : public AudioDecoder {
   AudioFilePCMBuffer waiting_;
   AudioFilePCMBuffer unconverted_;
   PushResampler resampler_;
+  int coding_delay_ms_ = 0;
 };
 
 // High-efficiency AAC.

@@ -218,6 +218,8 @@ class NetEq {
   virtual int GetMaxMinSeqNumber(uint32_t* max, uint32_t* min) = 0;
   // How far the newest packet is ahead of what is played, in timestamps.
   virtual int GetMaxDelayInJitter(uint32_t* delay) = 0;
+  // How much later than that the codec makes the sound. Only AAC's is worth a mention.
+  virtual int GetCodecDelayMs() = 0;
 
   // What a voice packet holds: the samples of all its frames, their number, and how many of them repeat the
   // previous packet's.

@@ -325,6 +325,16 @@ int NetEqImpl::GetMaxDelayInJitter(uint32_t* delay) {
   return kOk;
 }
 
+int NetEqImpl::GetCodecDelayMs() {
+  const std::scoped_lock lock(lock_);
+  const AudioDecoder* const decoder = decoders_.GetActiveDecoder();
+  if (!aac_output_ || decoder == nullptr) return 0;
+  // The sender had to fill the newest packet first, and on average it came half its length ago.
+  const int newest_packet = decoder_frame_length_ * 3 / 2;
+  const int samples = newest_packet + aac_output_->delay() / static_cast<int>(path_->channels());
+  return samples / Milliseconds(1) + decoder->CodingDelayMs();
+}
+
 bool NetEqImpl::SetOriginalPackSize(int pack_size_samples, int frames_per_packet, int header_field) {
   const std::scoped_lock lock(lock_);
   if (pack_size_samples < 1) return false;

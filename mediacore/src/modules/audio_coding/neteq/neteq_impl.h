@@ -91,6 +91,7 @@ class NetEqImpl final : public NetEq {
   int MaxMinTSInNetEQ(uint32_t* highest, uint32_t* lowest) override;
   int GetMaxMinSeqNumber(uint32_t* max, uint32_t* min) override;
   int GetMaxDelayInJitter(uint32_t* delay) override;
+  int GetCodecDelayMs() override;
 
   bool SetOriginalPackSize(int pack_size_samples, int frames_per_packet, int header_field) override;
   int SetDtxMode(DtxModes mode) override;

@@ -44,6 +44,13 @@ void AacOutput::SkipPacket(AudioDecoder& decoder) {
   }
 }
 
+// The sender gathers a packet's worth of sound while one goes out empty, and the frames, longer than packets,
+// use it up until the next. What was left of it when the first frame came makes all sound that much later.
+int AacOutput::delay() const {
+  const int frames = frames_before_empty_.value_or(packets_since_empty_);
+  return kPacketsAhead * packet_samples_ + frames * packet_samples_ / (kPacketsPerEmpty - 1);
+}
+
 void AacOutput::Decode(AudioDecoder& decoder, const Packet& packet, std::span<int16_t> decoded,
                        AudioDecoder::SpeechType* type) {
   const auto duration = static_cast<uint32_t>(packet_samples_ / static_cast<int>(decoder.channels()));
@@ -51,12 +58,14 @@ void AacOutput::Decode(AudioDecoder& decoder, const Packet& packet, std::span<in
   // As many as there are from an empty packet to the next make no difference.
   for (uint32_t i = 0; i < missing % kPacketsPerEmpty; ++i) SkipPacket(decoder);
   next_timestamp_ = packet.timestamp + duration;
-  packets_since_empty_ = packet.payload.size() > 1 ? packets_since_empty_ + 1 : 0;
+  const bool has_frame = packet.payload.size() > 1;
+  if (!has_frame && !frames_before_empty_) frames_before_empty_ = packets_since_empty_;
+  packets_since_empty_ = has_frame ? packets_since_empty_ + 1 : 0;
 
   std::array<int16_t, kMaxPacketSamples> samples;
   if (samples_.held() < kCapacity && decoder.ExtraCacheDataAvailable())
     samples_.Push(samples.data(), std::max(0, decoder.GetExtraCacheDataPointer(samples)));
-  if (packet.payload.size() > 1) {
+  if (has_frame) {
     samples_.Push(samples.data(), std::max(0, decoder.Decode(packet.payload, samples, type)));
   }
 
