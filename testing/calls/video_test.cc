@@ -209,6 +209,22 @@ TEST_F(VideoCallTest, ThePlatformDrawsIntoViewsThatAreSetInTheCall) {
   EXPECT_TRUE(platform::runMainLoopUntil([&] { return mine > 10 && theirs > 10; }, kVideoPatience));
 }
 
+TEST_F(VideoCallTest, ThePreviewKeepsNoPictureOfOneRoomForTheNext) {
+  m_me.useCamera();
+  me()->startPreview();
+  m_me.show(2);
+  me().join(1);
+  const Guest guest(m_servers, 2, {});
+  ASSERT_TRUE(m_seen.sees(2));
+  me()->leaveChannel();
+  ASSERT_TRUE(me().events.waitFor("left", kVideoPatience));
+  m_seen.take(2);
+  m_me.show(2);
+  me()->joinChannel(nullptr, "another room", nullptr, 1);
+  ASSERT_TRUE(me().events.waitFor("joined another room 1", kVideoPatience));
+  EXPECT_THAT(m_seen.take(2), IsEmpty());
+}
+
 TEST_F(VideoCallTest, PicturesReturnAfterALongSilence) {
   m_me.useSource();
   m_me.show(2);

@@ -58,8 +58,7 @@ class IVideoFrame {
 class ExternalRenderViewListener {
  public:
   // In a communication call the size decides whether a user's large or small stream is asked for, unless the
-  // application chose the small one. Until told, it is 640 x 480. The frame that follows a change isn't
-  // drawn.
+  // application chose the small one. Until told, it is 640 x 480.
   virtual void onViewSizeChanged(int width, int height) = 0;
   virtual void onViewDestroyed() = 0;
 
@@ -87,8 +86,8 @@ class ExternalVideoRenderer {
   // 0 for success.
   virtual int32_t initialize() = 0;
   // Called on the stream's own thread. The frame is valid during the call: keep it with copyFrame. It is to
-  // be turned clockwise by `rotation` degrees, which may be negative. A stream that comes back begins with
-  // its last picture of before, again every 5 ms, until a new one is there.
+  // be turned clockwise by `rotation` degrees, which may be negative. A stream begins with the user's last
+  // picture, if one has come in this call, again every 5 ms, until a new one is there.
   virtual int32_t renderFrame(IVideoFrame* frame, int32_t rotation, bool mirrored) = 0;
 
  protected:

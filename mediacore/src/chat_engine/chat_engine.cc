@@ -5,6 +5,7 @@
 #include "chat_engine/chat_engine_parameter_helper.h"
 #include "chat_engine/che_string.h"
 #include "profile/device_profile.h"
+#include "video_engine/participants/participant_manager.h"
 #include "voice_engine/engine_event_data.h"
 
 namespace vocta::media {
@@ -68,6 +69,11 @@ int ChatEngine::terminate() {
   m_videoEngine.reset();
   m_audioEngine.reset();
   return 0;
+}
+
+int ChatEngine::stopCall() {
+  gParticipantsManager.ForgetLastFrames();
+  return m_audioEngine ? m_audioEngine->stopCall() : -1;
 }
 
 int ChatEngine::getEngineEvents(ChatEngineEventData& events) {

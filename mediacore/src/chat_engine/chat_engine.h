@@ -26,7 +26,7 @@ class ChatEngine final : public IChatEngine {
   int initVideo() override;
   int terminate() override;
   int startCall() override { return m_audioEngine ? m_audioEngine->startCall() : -1; }
-  int stopCall() override { return m_audioEngine ? m_audioEngine->stopCall() : -1; }
+  int stopCall() override;
   bool isCalling() override { return m_audioEngine && m_audioEngine->isCalling(); }
 
   // Not supported: -1.

@@ -235,7 +235,7 @@ TEST_F(VideoEngineTest, ViewsChangeInACall) {
   video().show(8);
   ASSERT_TRUE(seesMore(8));
 
-  // A renderer that starts again shows the last picture, though no other comes.
+  // A new renderer shows the last picture that came, though nobody showed it then and no other comes.
   video()->EnableRemoteVideo(7, false);
   const LoopedVideo::Seen last = video().seen(7);
   ASSERT_TRUE(seesMore(8));
@@ -243,7 +243,8 @@ TEST_F(VideoEngineTest, ViewsChangeInACall) {
   EXPECT_FALSE(wasReported(VideoStatus::kRemoteUserDisabled));  // by each of the user's packets
   video().users = {8};
   video()->EnableRemoteVideo(7, true);
-  ASSERT_TRUE(runUntil([&] { return video().seen(7).frames > last.frames; }));
+  ASSERT_TRUE(
+      runUntil([&] { return ReadNumber(video().seen(7).last.picture) > ReadNumber(last.last.picture); }));
 
   EXPECT_EQ(video()->SwitchViewByUid(5, 5), -22);
   EXPECT_TRUE(wasReported(VideoStatus::kViewSwitchWithItself));

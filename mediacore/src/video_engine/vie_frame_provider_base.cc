@@ -68,10 +68,10 @@ void ViEFrameProviderBase::DeliverFrame(I420VideoFrame& frame, StreamId target,
     }
   } else if (target == kCapturedFrame) {
     DeliverCapturedFrame(frame, csrcs);
+  } else if (ViEFrameCallback* const callback = FirstCallback(target)) {
+    callback->DeliverFrame(target, frame, csrcs);
   } else {
-    for (const auto& [id, callback] : callbacks_) {
-      if (id == target) callback->DeliverFrame(target, frame, csrcs);
-    }
+    OnFrameWithoutCallback(target, frame);
   }
 }
 

@@ -68,6 +68,8 @@ class ViEFrameProviderBase {
  protected:
   // After a callback came or went.
   virtual int FrameCallbackChanged() = 0;
+  // A remote user's frame that nobody takes. The lock is held: whoever registers next comes after it.
+  virtual void OnFrameWithoutCallback(StreamId target, const I420VideoFrame& frame) {}
 
   const ViETrace trace_;
 

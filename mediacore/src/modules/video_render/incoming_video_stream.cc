@@ -180,7 +180,7 @@ void IncomingVideoStream::DrawStandIn() {
   }
 }
 
-// Returns the render time of the last frame that the renderer has drawn; 0 when this one didn't go there.
+// Returns the frame's render time if it went to the renderer, else 0.
 int64_t IncomingVideoStream::Deliver(I420VideoFrame& frame) {
   if (external_callback_) {
     Trace::Add(kTraceStream, kTraceVideoRenderer, module_id_,
@@ -198,37 +198,34 @@ int64_t IncomingVideoStream::Deliver(I420VideoFrame& frame) {
     std::scoped_lock hold(buffer_lock_);
     if (last_rendered_frame_.IsZeroSize()) last_rendered_frame_.CopyFrame(frame);
   }
-  return DrawAndReport(frame) ? render_time_ms : last_render_time_ms_;
+  DrawAndReport(frame);
+  return render_time_ms;
 }
 
-// Whether it was drawn: a frame that comes with a new view size isn't.
-bool IncomingVideoStream::DrawAndReport(I420VideoFrame& frame) {
+void IncomingVideoStream::DrawAndReport(I420VideoFrame& frame) {
   VideoRenderListener* const listener = listener_;
   const int width = frame.width();
   const int height = frame.height();
   const bool first = ++rendered_frames_ == 1;
 
-  const bool view_size_changed = ReportViewSize();
+  ReportViewSize();
   if (listener) listener->onNewPicRendered(uid(), width, height);
   if (listener && !first && stream_id_ != kLocalStreamId) {
     listener->onRemoteVideoRenderStat(uid(), width, height, last_frame_delay_ms_);
   }
-  if (!view_size_changed) render_callback_->RenderFrame(stream_id_, frame);
+  render_callback_->RenderFrame(stream_id_, frame);
   CalcFrameDelay(frame.source_time_ms());
   if (listener && first) listener->onFirstVideoFrameDrawed(stream_id_, width, height);
   jtagRenderInputOneFrame(uid(), width, height);
-  return !view_size_changed;
 }
 
-// Whether it has changed.
-bool IncomingVideoStream::ReportViewSize() {
+void IncomingVideoStream::ReportViewSize() {
   int width = -2;
   int height = -2;
-  if (!render_callback_->CheckViewSizeChanged(width, height)) return false;
+  if (!render_callback_->CheckViewSizeChanged(width, height)) return;
   Trace::Add(kTraceInfo, kTraceVideoRenderer, module_id_, "User %u's view size is changed to %d * %d", uid(),
              width, height);
   if (VideoRenderListener* const listener = listener_) listener->onViewSizeChanged(uid(), width, height);
-  return true;
 }
 
 void IncomingVideoStream::CalcFrameDelay(int64_t source_time_ms) {

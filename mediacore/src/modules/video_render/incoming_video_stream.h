@@ -48,8 +48,8 @@ class IncomingVideoStream final : public VideoRenderCallback {
   bool IncomingVideoStreamProcess();
   void DrawStandIn();
   int64_t Deliver(I420VideoFrame& frame);
-  bool DrawAndReport(I420VideoFrame& frame);
-  bool ReportViewSize();
+  void DrawAndReport(I420VideoFrame& frame);
+  void ReportViewSize();
   void CalcFrameDelay(int64_t source_time_ms);
   void KeepAsLastFrame(VideoRenderFrames::FramePtr frame);
 
@@ -77,7 +77,7 @@ class IncomingVideoStream final : public VideoRenderCallback {
   I420VideoFrame timeout_image_;
   I420VideoFrame stand_in_frame_;  // a copy of either, as a callback may take the picture
   uint32_t timeout_ms_ = 0;
-  int64_t last_render_time_ms_ = 0;  // 0 until the renderer has drawn a frame
+  int64_t last_render_time_ms_ = 0;  // 0 until the renderer has had a frame
   uint64_t rendered_frames_ = 0;
   int32_t last_frame_delay_ms_ = 0;
 

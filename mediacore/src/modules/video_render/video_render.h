@@ -91,7 +91,7 @@ class VideoRender : public Module {
 
   // Pictures
 
-  // Drawn until a frame is. The first isn't, for it comes with the view's size.
+  // Drawn until the first frame comes.
   virtual int32_t SetStartImage(StreamId stream_id, const I420VideoFrame& image) = 0;
   // Drawn while the last frame is older than the timeout.
   virtual int32_t SetTimeoutImage(StreamId stream_id, const I420VideoFrame& image, uint32_t timeout_ms) = 0;

@@ -96,10 +96,6 @@ class ExternalRenderer : public testing::Test {
     return stream->RenderFrame(stream_id, frame);
   }
 
-  void PassTheFirstFrame() {
-    Offer(0);
-    application.NotesUntil("first");
-  }
   std::string NextDrawn() { return application.NotesUntil("drawn").back(); }
 
   const ScopedFakeClock clock;
@@ -110,13 +106,13 @@ class ExternalRenderer : public testing::Test {
   StreamId stream_id = 0;
 };
 
-TEST_F(ExternalRenderer, AFrameThatComesWithANewViewSizeIsReportedButNotDrawn) {
+TEST_F(ExternalRenderer, EachFrameIsDrawnAndReportedWithTheViewsNewSize) {
   Start(4097);
   EXPECT_EQ(application.context.view, &view);
   EXPECT_EQ(application.context.renderMode, kRenderModeFit);
   Offer(10);
-  EXPECT_THAT(application.NotesUntil("first"),
-              ElementsAre("offered 4097", "view 4097 640 480", "picture 4097", "first 4097 4 2"));
+  EXPECT_THAT(application.NotesUntil("first"), ElementsAre("offered 4097", "view 4097 640 480",
+                                                           "picture 4097", "drawn 10 0 0", "first 4097 4 2"));
   I420VideoFrame last;
   ASSERT_EQ(module->GetLastRenderedFrame(4097, last), 0);
   EXPECT_EQ(SampleAt(last, kYPlane, 0, 0), 10);
@@ -128,7 +124,8 @@ TEST_F(ExternalRenderer, AFrameThatComesWithANewViewSizeIsReportedButNotDrawn) {
 
   application.context.listener->onViewSizeChanged(320, 180);
   Offer(30);
-  EXPECT_THAT(application.NotesUntil("stat"), testing::Contains("view 4097 320 180"));
+  EXPECT_THAT(application.NotesUntil("drawn"), ElementsAre("offered 4097", "view 4097 320 180",
+                                                           "picture 4097", "stat 4097 20", "drawn 30 0 0"));
   module->DeleteIncomingRenderStream(4097);
   EXPECT_THAT(application.NotesUntil("released"), ElementsAre("released"));
 }
@@ -136,14 +133,14 @@ TEST_F(ExternalRenderer, AFrameThatComesWithANewViewSizeIsReportedButNotDrawn) {
 TEST_F(ExternalRenderer, ThePreviewIsUserZeroAndHasNoStatistics) {
   Start(kLocalStreamId, {.left = 1, .right = 0});
   Offer(10);
-  EXPECT_THAT(application.NotesUntil("first"), ElementsAre("view 0 640 480", "picture 0", testing::_));
+  EXPECT_THAT(application.NotesUntil("first"),
+              ElementsAre("view 0 640 480", "picture 0", "drawn 10 0 1", testing::_));
   Offer(20);
   EXPECT_THAT(application.NotesUntil("drawn"), ElementsAre("picture 0", "drawn 20 0 1"));
 }
 
 TEST_F(ExternalRenderer, TellsTheRotationAndMirrorsOnRequest) {
   Start(7);
-  PassTheFirstFrame();
   Offer(10, 90);
   EXPECT_EQ(NextDrawn(), "drawn 10 90 0");
   module->SetRotateInfo(0, 90);
@@ -162,7 +159,6 @@ TEST_F(ExternalRenderer, TheApplicationMayKeepAndConvertACopy) {
     EXPECT_EQ(frame.copyFrame(&copy), 0);
   };
   Start(7);
-  PassTheFirstFrame();
   for (const int corner : {10, 235}) {
     Offer(corner);
     NextDrawn();
@@ -179,8 +175,6 @@ TEST_F(ExternalRenderer, ShowsTheStartImageAndLaterTheTimeoutImage) {
   Start(7);
   module->SetStartImage(7, PaddedFrame(4, 2, Level(1)));
   module->SetTimeoutImage(7, PaddedFrame(4, 2, Level(2)), 500);
-  EXPECT_EQ(NextDrawn(), "drawn 1 0 0");
-  PassTheFirstFrame();  // which isn't drawn, and may be the last
   EXPECT_EQ(NextDrawn(), "drawn 1 0 0");
   Offer(10);
   EXPECT_EQ(application.NotesUntil("drawn 10").back(), "drawn 10 0 0");

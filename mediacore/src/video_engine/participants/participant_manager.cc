@@ -152,6 +152,12 @@ void ParticipantManager::GetLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& fr
   if (const LockedParticipant participant = LockParameters(uid)) frame.CopyFrame(participant->lastFrame);
 }
 
+void ParticipantManager::ForgetLastFrames() {
+  std::scoped_lock hold(m_lock);
+  for (const auto& [uid, participant] : m_participants)
+    VoctaRTC::I420VideoFrame().SwapFrame(&participant->lastFrame);
+}
+
 int ParticipantManager::GetLastRequestedStreamType(uint32_t uid, int& timesInARow) {
   const LockedParticipant participant = LockParameters(uid);
   timesInARow = participant ? participant->requestsInARow : 0;

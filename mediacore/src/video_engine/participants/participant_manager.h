@@ -81,6 +81,8 @@ class ParticipantManager {
   int GetWindowSize(uint32_t uid, VoctaRTC::PictureSize& size);
   void SetLastFrame(uint32_t uid, const VoctaRTC::I420VideoFrame& frame);
   void GetLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame);
+  // With a call: in the next one, the ids are other people's.
+  void ForgetLastFrames();
 
   int GetCurrentStreamType(uint32_t uid) { return get(uid, &Participant::currentStream); }
   int GetLastRequestedStreamType(uint32_t uid, int& timesInARow);

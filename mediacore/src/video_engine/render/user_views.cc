@@ -31,6 +31,10 @@ UserViews::UserViews(const VideoContext& context, CaptureDevice& device, VideoSt
 
 // --- Renderers
 
+void UserViews::DecodedFrames::OnFrameWithoutCallback(StreamId uid, const I420VideoFrame& frame) {
+  gParticipantsManager.SetLastFrame(uid, frame);
+}
+
 std::optional<UserViews::Showing> UserViews::makeBoundViewCurrent(uint32_t uid) {
   const LockedParticipant participant = gParticipantsManager.LockParameters(uid);
   if (!participant) return std::nullopt;
@@ -54,15 +58,16 @@ ViERenderer* UserViews::startRenderer(uint32_t uid, const Showing& showing, bool
   if (!added) return fail(failures.notAdded, "%s: Add render stream failed");
   m_views[uid] = showing.view;
 
+  if (added->StartRender()) return fail(failures.notStarted, "%s: Start render failed");
+  if (provider.RegisterFrameCallback(uid == kLocalUid ? kPreviewId : uid, added)) {
+    return fail(failures.notRegistered, failures.notRegisteredText);
+  }
+  // Only now: until it was registered, the frames that came went there.
   I420VideoFrame lastFrame;
   gParticipantsManager.GetLastFrame(uid, lastFrame);
   if (!lastFrame.IsZeroSize()) {
     added->SetRenderStartImage(lastFrame);
     videoTrace(kTraceInfo, "Restore last frame for uid (%u)", uid);
-  }
-  if (added->StartRender()) return fail(failures.notStarted, "%s: Start render failed");
-  if (provider.RegisterFrameCallback(uid == kLocalUid ? kPreviewId : uid, added)) {
-    return fail(failures.notRegistered, failures.notRegisteredText);
   }
   added->SetViewOrientation(streamOf(uid), gBarOrientation);
   return added;

@@ -34,7 +34,7 @@ class UserViews {
   VoctaRTC::ViEFrameProviderBase& decodedFrames() { return m_decodedFrames; }
   // Also after the user's view has changed.
   int startRemoteRender(uint32_t uid);
-  // The last picture is kept, and shown when the user's renderer starts again.
+  // The last picture, also of those that still come, is shown when the user's renderer starts again.
   int stopRemoteRenderWithUid(uint32_t uid);
   void EnableRemoteVideo(uint32_t uid, bool enable);
   bool hasRenderer(uint32_t uid) const { return m_views.contains(uid); }
@@ -60,6 +60,7 @@ class UserViews {
 
    private:
     int FrameCallbackChanged() override { return -1; }
+    void OnFrameWithoutCallback(VoctaRTC::StreamId uid, const VoctaRTC::I420VideoFrame& frame) override;
   };
 
   // A participant as a renderer starts for it.

@@ -118,6 +118,15 @@ TEST(TextureQuad, FillingCropsEquallyOnBothSides) {
   EXPECT_THAT(top_left({640, 360}, 0, {0, 0}, kRenderModeFit), is(-1, 1, 0, 0));
 }
 
+TEST_F(CocoaRenderer, ShowsAFrameThatCameBeforeTheViewWasInItsPlace) {
+  const View view(64, 64);
+  VideoRenderMacCocoaImpl renderer(1, view.handle(), false);
+  ASSERT_EQ(renderer.Init(), 0);
+  PaddedFrame frame = Quarters(32, 32);
+  EXPECT_EQ(renderer.AddIncomingRenderStream(7, 0, {}, kRenderModeFit)->RenderFrame(7, frame), 0);
+  EXPECT_TRUE(platform::runMainLoopUntil([&] { return Corners(view.read()) == "|rg||bw|"; }));
+}
+
 TEST_F(CocoaRenderer, FollowsTheViewsSizeAndTheFrames) {
   View view(0, 0);
   const auto renderer = RendererFor(view);
@@ -129,7 +138,7 @@ TEST_F(CocoaRenderer, FollowsTheViewsSizeAndTheFrames) {
   EXPECT_TRUE(channel->CheckViewSizeChanged(size.width, size.height));
   EXPECT_EQ(size, PixelSize({200, 100}));
   EXPECT_FALSE(channel->CheckViewSizeChanged(size.width, size.height));
-  EXPECT_EQ(Edges(Show(channel, Quarters(32, 32), view), 50, 149), ".rg..bw.");
+  EXPECT_TRUE(platform::runMainLoopUntil([&] { return Edges(view.read(), 50, 149) == ".rg..bw."; }));
   EXPECT_EQ(Corners(Show(channel, Quarters(64, 32), view)), "|rg||bw|");
 
   PaddedFrame too_wide(40000, 2, Level(0));

@@ -32,10 +32,13 @@ class VideoChannelNSOpenGL final : public VideoRenderCallback {
 
   // The same, with the context current.
   void RenderOffScreenBuffer();
+  // When the context is new. The frame may be the last for long.
+  void UploadEarlyFrame();
   // Before the channel ends or gets another context. The next frame makes a new texture.
   void DeleteTexture();
 
  private:
+  int32_t Upload(const I420VideoFrame& frame);
   int32_t FrameSizeChange(PixelSize size);
   void UpdateSize(int width, int height);
   int32_t DeliverFrame(const I420VideoFrame& frame);
@@ -46,6 +49,7 @@ class VideoChannelNSOpenGL final : public VideoRenderCallback {
   int rotation_ = 0;
   PixelSize reported_view_size_ = {-1, -1};
   PixelSize stretch_size_;
+  I420VideoFrame early_frame_;  // the newest that came before there was a context
   PixelSize frame_size_;
   std::vector<uint8_t> pixels_;  // RGBA
   GLuint texture_ = 0;

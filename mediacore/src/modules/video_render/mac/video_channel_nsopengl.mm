@@ -17,8 +17,17 @@ constexpr GLenum kPixelType = GL_UNSIGNED_INT_8_8_8_8;
 
 int32_t VideoChannelNSOpenGL::RenderFrame(StreamId stream_id, I420VideoFrame& frame) {
   std::scoped_lock hold(target_.context_lock);
-  if (!target_.context.get()) return 0;  // the view isn't in its place yet
+  if (!target_.context.get()) return early_frame_.CopyFrame(frame);
   const ScopedCurrentContext current(target_);
+  return Upload(frame);
+}
+
+void VideoChannelNSOpenGL::UploadEarlyFrame() {
+  if (!early_frame_.IsZeroSize()) Upload(early_frame_);
+  early_frame_.ResetSize();
+}
+
+int32_t VideoChannelNSOpenGL::Upload(const I420VideoFrame& frame) {
   if (FrameSizeChange({frame.width(), frame.height()}) != 0) return -1;
   target_.rotation = frame.get_rotation();
   return DeliverFrame(frame);

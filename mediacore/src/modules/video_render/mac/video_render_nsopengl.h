@@ -14,9 +14,9 @@
 
 namespace VoctaRTC {
 
-// Draws streams into one view. Its thread repaints the view whenever a channel has a new frame, beginning
-// 200 ms after it got the view: in that time the main thread can put the view in its place. Its owner calls
-// it from one thread at a time, within an autorelease pool. Results are 0, or -1.
+// Draws streams into one view. Its thread repaints the view whenever a channel has a new frame or the view a
+// new size, beginning 200 ms after it got the view: in that time the main thread can put the view in its
+// place. Its owner calls it from one thread at a time, within an autorelease pool. Results are 0, or -1.
 class VideoRenderNSOpenGL {
  public:
   // In full screen the view moves into a window of its own for as long as this lives.
@@ -39,7 +39,7 @@ class VideoRenderNSOpenGL {
   int32_t StartRender();
   int32_t StopRender();
 
-  // Repaints now if a channel has a new frame, as the thread does.
+  // Repaints now if there is a reason, as the thread does.
   void UpdateScreen();
 
  private:
@@ -70,6 +70,7 @@ class VideoRenderNSOpenGL {
   const bool full_screen_;
   RenderTarget target_;
   std::optional<int64_t> context_due_ms_;  // while it is still to be made
+  PixelSize painted_size_;                 // the view's, at the last repaint
   FullScreen before_full_screen_;
   std::map<StreamId, std::unique_ptr<VideoChannelNSOpenGL>> channels_;
   std::multimap<uint32_t, StreamId> z_orders_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <utility>
 
 #include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"
@@ -114,6 +115,8 @@ void VideoRenderNSOpenGL::CreateMixingContext() {
   DisplayBuffers();
   // Not every driver knows the storage hint, and its error would be taken for the first texture's.
   glGetError();
+  painted_size_ = WindowSize();
+  for (const auto& [id, channel] : channels_) channel->UploadEarlyFrame();
 }
 
 void VideoRenderNSOpenGL::setRenderTargetWindow() { [target_.view.get() initCocoaRenderView:PixelFormat()]; }
@@ -205,8 +208,12 @@ void VideoRenderNSOpenGL::UpdateScreen() {
     context_due_ms_.reset();
     CreateMixingContext();
   }
-  if (std::ranges::none_of(channels_, [](const auto& entry) { return entry.second->IsUpdated(); })) return;
+  if (!target_.context.get()) return;
   const PixelSize size = WindowSize();
+  const bool is_resized = std::exchange(painted_size_, size) != size;
+  if (!is_resized &&
+      std::ranges::none_of(channels_, [](const auto& entry) { return entry.second->IsUpdated(); }))
+    return;
   const ScopedCurrentContext current(target_);
   glViewport(0, 0, std::max(size.width, 0), std::max(size.height, 0));
   for (const auto& [id, channel] : channels_) {
