@@ -56,7 +56,7 @@ CallManager::~CallManager() {
 
 void CallManager::connectSignals() {
   CallSignals& signals = m_context.signals();
-  signals.videoEnabled.connect(this, &CallManager::onVideoEnabled);
+  signals.videoEnabled.connect(this, [this](bool) { m_lastVideoStateReportMs = 0; });
   signals.clientRoleChanged.connect(this, &CallManager::onClientRoleChanged);
   m_context.engineContext().networkMonitor().networkChanged.connect(this, &CallManager::onNetworkChanged);
 
@@ -77,7 +77,7 @@ void CallManager::createCallServices(const CallCompanions& companions) {
   const bool isLive = parameters.session.channelProfile() == kChannelLiveBroadcasting;
   if (parameters.session.resend()) {
     m_audioCache = std::make_unique<RexferCache>();
-    if (parameters.video.enabled() && isLive) m_videoCache = std::make_unique<VideoRexferCache>();
+    if (isLive) m_videoCache = std::make_unique<VideoRexferCache>();
   }
   if (isLive) m_bitrateAdjuster = std::make_unique<BitrateAdjuster>(m_context);
   if (!m_context.isLiveAudience()) m_netObserver = create(companions.netObserver, m_context);
@@ -265,12 +265,6 @@ int CallManager::shutDownLink(int linkId) { return m_vos->shutDownLink(linkId); 
 void CallManager::onClientRoleChanged(int oldRole, int newRole) {
   if (oldRole == kRoleBroadcaster && newRole == kRoleAudience)
     m_audienceGraceEndMs = steadyMs() + kAudienceGraceMs;
-}
-
-void CallManager::onVideoEnabled(bool enabled) {
-  m_lastVideoStateReportMs = 0;
-  const bool isLive = m_context.parameters().session.channelProfile() == kChannelLiveBroadcasting;
-  if (enabled && isLive && !m_videoCache) m_videoCache = std::make_unique<VideoRexferCache>();
 }
 
 void CallManager::onNetworkChanged(bool ipv6OnlyChanged, int oldType, int newType) {

@@ -137,7 +137,6 @@ class CallManager : public ICallManager, public SlotOwner {
   void startConnectionLostTimer();
   void onConnectionLost();
   void onClientRoleChanged(int oldRole, int newRole);
-  void onVideoEnabled(bool enabled);
   void onNetworkChanged(bool ipv6OnlyChanged, int oldType, int newType);
 
   CallContext& m_context;

@@ -507,6 +507,22 @@ TEST_F(LinksTest, ABroadcastAnswersOnceAndAsksRarely) {
   EXPECT_EQ(relay.count<VosLiveVideoStreamRequest>(), 1u);
 }
 
+TEST_F(LinksTest, VideoThatJoinsABroadcastLaterIsSentAgainToo) {
+  call().parameters().session.channelProfile.set(kChannelLiveBroadcasting);
+  call().parameters().session.clientRole.set({kRoleBroadcaster, ""});
+  join();
+  call().signals().videoEnabled(true);
+  VideoLinkPacket video;
+  video.seq = 1;
+  video.payload = "video";
+  call().callManager()->sendVideoPacket(video);
+  VosVideoRexferRequest request;
+  request.seqs = {1};
+  relay.send(request);
+  run(100);
+  EXPECT_EQ(relay.count<VosVideoRexferPacket>(), 1u);
+}
+
 TEST_F(LinksTest, ARoleIsTakenWhenTheServerAgrees) {
   call().parameters().session.channelProfile.set(kChannelLiveBroadcasting);
   join();

@@ -11,6 +11,8 @@ constexpr size_t kVideoOverhead = 72;
 constexpr size_t kFreshVideoOverhead = 64;
 constexpr double kResendShare = 0.4;
 constexpr uint64_t kMaxWaitMs = 4000;
+// Viewers don't hold a picture back for much longer.
+constexpr uint64_t kMaxVideoWaitMs = 1000;
 
 }  // namespace
 
@@ -42,8 +44,9 @@ void PacedAnswers::addVideo(uint32_t key, size_t payloadSize, std::vector<uint8_
 }
 
 bool PacedAnswers::isVideoFull(size_t payloadSize) const {
-  const double budget = m_sendRateEstimate / 8 * kMaxWaitMs / 1000;
-  return static_cast<double>(m_waitingVideoBytes + payloadSize + kVideoOverhead) >= budget;
+  const double budget = m_sendRateEstimate * kResendShare / 8 * kMaxVideoWaitMs / 1000;
+  return !m_video.empty() &&
+         static_cast<double>(m_waitingVideoBytes + payloadSize + kVideoOverhead) >= budget;
 }
 
 void PacedAnswers::countFresh(Media media, size_t payloadSize) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "call_engine/links/paced_answers.h"
@@ -144,6 +145,30 @@ TEST_F(SendPacerTest, AnswersThatWouldComeTooLateAreNotKept) {
   EXPECT_GT(run(10'000, true), 40u);
   run(60'000, false);
   EXPECT_EQ(run(10'000, false), 0u);
+}
+
+// Else, once more is asked for than may be sent, all of it comes too late.
+TEST_F(SendPacerTest, LostVideoIsSentAgainWithinASecondOrNotAtAll) {
+  std::vector<uint64_t> askedMs, waitsMs;
+  PacedAnswers answers([&](PacedAnswers::Media, std::span<const uint8_t>) {
+    waitsMs.push_back(g_nowMs - askedMs[waitsMs.size()]);
+  });
+  answers.restart();
+  int resendKbps = 0;
+  for (uint32_t i = 0; i < 500; ++i, g_nowMs += 20) {
+    answers.countFresh(PacedAnswers::Media::kVideo, 1200);
+    if (!answers.isVideoFull(1200)) {
+      askedMs.push_back(g_nowMs);
+      answers.addVideo(i, 1200, {});
+    }
+    answers.tick(resendKbps);
+  }
+  EXPECT_GT(waitsMs.size(), 150u);
+  EXPECT_LT(std::ranges::max(waitsMs), 1200u);
+
+  // However little is sent, one answer can go.
+  for (const uint64_t endMs = g_nowMs + 60'000; g_nowMs < endMs; g_nowMs += 20) answers.tick(resendKbps);
+  EXPECT_FALSE(answers.isVideoFull(1200));
 }
 
 TEST_F(SendPacerTest, ABroadcastWithoutVideoSendsLostVoiceAgain) {

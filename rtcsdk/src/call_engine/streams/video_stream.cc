@@ -16,9 +16,10 @@ constexpr uint32_t kRequestMs = 50;
 constexpr uint32_t kAdjustMs = 1000;
 // Further back than this a packet is a new beginning, not a late one.
 constexpr int kMaxAge = 1024;
-// So is a first copy that comes this long after the newest packet: other versions count from 0 whenever their
-// camera starts.
-constexpr uint64_t kMaxLatenessMs = 1000;
+// So is a first copy that comes this long after the newest packet. Other versions count from 0 whenever their
+// camera starts; and to ask for all that was missed while the video was off or the line dead would keep
+// everybody's answers waiting, for longer than the next key frame takes.
+constexpr uint64_t kMaxSilenceMs = 1000;
 // A resent packet further ahead stems from before that. To follow it would shut out the fresh ones.
 constexpr int kMaxResentLead = 64;
 
@@ -71,7 +72,7 @@ void VideoStream::measureResend(uint32_t roundTripMs) {
 bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
   const uint16_t seq = packet.seq;
   const int age = static_cast<int16_t>(m_newestSeq - seq);
-  if (age > 0 && !isResent && steadyMs() - m_newestMs > kMaxLatenessMs) m_isEmpty = true;
+  if (!isResent && steadyMs() - m_newestMs > kMaxSilenceMs) m_isEmpty = true;
   if (!m_isEmpty && age >= 0 && age < kMaxAge) {
     if (age >= static_cast<int>(m_window.size())) return false;
     Slot& slot = m_window[m_window.size() - 1 - age];
@@ -81,7 +82,7 @@ bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
     return false;
   } else {
     const size_t gap = m_isEmpty ? 0 : static_cast<uint16_t>(seq - m_newestSeq - 1);
-    moveWindowTo(seq);
+    moveWindowTo(packet);
     passOverOtherStream(packet, gap);
   }
   ++m_received;
@@ -89,7 +90,8 @@ bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
   return true;
 }
 
-void VideoStream::moveWindowTo(uint16_t seq) {
+void VideoStream::moveWindowTo(const VideoLinkPacket& packet) {
+  const uint16_t seq = packet.seq;
   const size_t length = m_window.size();
   const size_t steps =
       m_isEmpty ? length : std::min<size_t>(static_cast<uint16_t>(seq - m_newestSeq), length);
@@ -99,8 +101,9 @@ void VideoStream::moveWindowTo(uint16_t seq) {
     m_window.emplace_back();
   }
   if (std::exchange(m_isEmpty, false)) {
-    // What was sent before the first packet isn't missed.
-    for (Slot& slot : m_window) slot.isReceived = true;
+    // What was sent before the first frame isn't missed.
+    const size_t before = length - std::min<size_t>(packet.packetIndex + 1, length);
+    for (size_t i = 0; i < before; ++i) m_window[i].isReceived = true;
   }
   m_window.back().isReceived = true;
   m_newestSeq = seq;

@@ -43,7 +43,7 @@ class VideoStream {
   };
 
   bool addPacket(const VideoLinkPacket& packet, bool isResent);
-  void moveWindowTo(uint16_t seq);
+  void moveWindowTo(const VideoLinkPacket& packet);
   void passOverOtherStream(const VideoLinkPacket& packet, size_t gap);
   void measureResend(uint32_t roundTripMs);
   void requestMissing();

@@ -114,6 +114,18 @@ TEST_F(LiveVideoTest, TakesEachPacketOnce) {
   EXPECT_FALSE(VideoStream(call, kStreamType, kUser).onPacket(other));
 }
 
+// Without them its key frame would be lost, and nothing be seen up to the next one.
+TEST_F(LiveVideoTest, AsksForTheFirstPacketsOfTheFirstFrame) {
+  VideoStream stream(call, kStreamType, kUser);
+  VideoLinkPacket third = packet(1);
+  third.packetIndex = 2;
+  EXPECT_TRUE(stream.onPacket(third));
+  EXPECT_FALSE(stream.onPacket(packet(65534)));
+  EXPECT_TRUE(stream.onPacket(packet(0)));
+  run(60);
+  EXPECT_THAT(requests, ElementsAre(ElementsAre(65535)));
+}
+
 TEST_F(LiveVideoTest, AsksFiveTimesForWhatIsMissing) {
   VideoStream stream(call, kStreamType, kUser);
   stream.onPacket(packet(10));
@@ -132,7 +144,8 @@ TEST_F(LiveVideoTest, AsksFiveTimesForWhatIsMissing) {
   EXPECT_THAT(requests.back(), ElementsAre(12));
 
   requests.clear();
-  stream.onPacket(packet(113));
+  stream.onPacket(packet(100));  // what lies between isn't missed after so long a silence
+  stream.onPacket(packet(200));
   run(60);
   ASSERT_EQ(requests.size(), 2u);
   EXPECT_EQ(requests[0].size(), 64u);

@@ -32,9 +32,13 @@ bool VCMDecodingState::ContinuousFrame(const VCMFrameBuffer& frame) const {
   if (session.Tl0PicId() != tl0_pic_id_ || (!full_sync_ && !session.LayerSync())) return false;
   if (HasPictureIds(session)) return PictureIdFollows(session);
   // A frame between may only have been overtaken, and without it nothing is seen up to the next key frame.
-  const auto step = static_cast<int32_t>(frame.CodecSpecific()->h264.frame_number - frame_number_);
-  if (step > 0) return step == 1;
+  if (const int32_t step = StepTo(frame); step > 0) return step == 1;
   return frame.TimeStamp() - key_frame_timestamp_ <= kTicksTrustedAfterKeyFrame;
+}
+
+bool VCMDecodingState::MissesFrameBefore(const VCMFrameBuffer& frame) const {
+  const bool numbered = HasPictureIds(frame.session()) || StepTo(frame) > 0;
+  return !initial_ && numbered && !ContinuousFrame(frame);
 }
 
 void VCMDecodingState::UpdateOldPacket(const VCMPacket& packet) {
@@ -69,6 +73,10 @@ bool VCMDecodingState::ContinuesBaseLayer(const VCMSessionInfo& frame) const {
 
 bool VCMDecodingState::HasPictureIds(const VCMSessionInfo& frame) const {
   return picture_id_ >= 0 && frame.PictureId() >= 0;
+}
+
+int32_t VCMDecodingState::StepTo(const VCMFrameBuffer& frame) const {
+  return static_cast<int32_t>(frame.CodecSpecific()->h264.frame_number - frame_number_);
 }
 
 // A sender counts in 7 bits or in 15, so either may follow 127.

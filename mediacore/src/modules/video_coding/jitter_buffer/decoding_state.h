@@ -17,6 +17,8 @@ class VCMDecodingState {
   bool IsOldPacket(const VCMPacket& packet) const { return IsOld(packet.timestamp); }
   // Whether the decoder has, as far as the frame's headers tell, the pictures that it builds on.
   bool ContinuousFrame(const VCMFrameBuffer& frame) const;
+  // Whether a frame that it builds on is known to be missing. In doubt none is.
+  bool MissesFrameBefore(const VCMFrameBuffer& frame) const;
   // Whether no packet lies between.
   bool IsNextFrame(const VCMFrameBuffer& frame) const {
     return !initial_ && SequenceNumberFollows(frame.session());
@@ -39,6 +41,8 @@ class VCMDecodingState {
   bool StaysInSync(const VCMSessionInfo& frame) const;
   bool ContinuesBaseLayer(const VCMSessionInfo& frame) const;
   bool HasPictureIds(const VCMSessionInfo& frame) const;
+  // 0 or less where the sender doesn't number its frames, or began anew.
+  int32_t StepTo(const VCMFrameBuffer& frame) const;
   bool PictureIdFollows(const VCMSessionInfo& frame) const;
   bool SequenceNumberFollows(const VCMSessionInfo& frame) const;
 

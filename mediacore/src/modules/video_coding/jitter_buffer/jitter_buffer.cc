@@ -1,5 +1,7 @@
 #include "modules/video_coding/jitter_buffer/jitter_buffer.h"
 
+#include <algorithm>
+
 #include "system_wrappers/logging/event_tracer.h"
 #include "system_wrappers/logging/log_message.h"
 #include "system_wrappers/logging/trace.h"
@@ -229,6 +231,19 @@ std::optional<uint32_t> VCMJitterBuffer::NextMaybeIncompleteTimestamp() {
   const bool alone = decodable_.size() + incomplete_.size() == 1;
   if (decodable_.empty() || (alone && !OldestFrameIsComplete())) return std::nullopt;
   return decodable_.front().TimeStamp();
+}
+
+std::optional<uint32_t> VCMJitterBuffer::NextIntactTimestamp() const {
+  std::scoped_lock hold(lock_);
+  const auto is_intact = [this](const FrameSlot& frame) {
+    if (frame->GetState() != kStateComplete) return false;
+    if (frame->IsKeyFrame()) return true;
+    const bool follows_incomplete =
+        !incomplete_.empty() && IsNewer(frame->TimeStamp(), incomplete_.front().TimeStamp());
+    return !follows_incomplete && !state_.decoded.MissesFrameBefore(*frame);
+  };
+  const auto found = std::ranges::find_if(decodable_, is_intact);
+  return found == decodable_.end() ? std::nullopt : std::optional((*found)->TimeStamp());
 }
 
 bool VCMJitterBuffer::CompleteSequenceWithNextFrame() {

@@ -62,6 +62,8 @@ class VCMJitterBuffer {
   std::optional<uint32_t> NextCompleteTimestamp(uint32_t max_wait_ms);
   // The same for an incomplete frame, where errors are allowed and a later frame has begun to arrive.
   std::optional<uint32_t> NextMaybeIncompleteTimestamp();
+  // Of the oldest complete frame for which nothing is missing: the next one, or a later key frame.
+  std::optional<uint32_t> NextIntactTimestamp() const;
   // False when decoding can only go on with errors.
   bool CompleteSequenceWithNextFrame();
   // The frame, ready for the decoder, or null. Older frames are of no use afterwards. Give it back with

@@ -324,5 +324,61 @@ TEST(ReceiverTest, HoldsEarlyFramesAndFlushesImplausibleOnes) {
   }
 }
 
+// A broadcast's lost packets are sent again.
+class GapTest : public testing::Test {
+ protected:
+  GapTest() {
+    receiver_.Initialize();
+    Insert(1, kKey);
+    EXPECT_EQ(Next(), 1);
+  }
+
+  // Each frame is one packet.
+  void Insert(uint32_t frame, int flags = 0) {
+    VrtcRTPHeader header = Header(static_cast<uint16_t>(frame), frame * 6000, kH264 | kWhole | flags);
+    header.video.codec_header.h264.frame_number = frame;
+    receiver_.InsertPacket(VCMPacket(Bytes(10), header));
+  }
+  // What the decoder gets now; 0 for nothing.
+  uint32_t Next() {
+    FrameSlot frame = receiver_.FrameForDecodingEx(0);
+    const uint32_t number = frame ? frame->TimeStamp() / 6000 : 0;
+    receiver_.ReleaseFrame(std::move(frame));
+    return number;
+  }
+
+  const ScopedFakeClock fake_clock_{50'000};
+  Clock& clock_ = *Clock::GetRealTimeClock();
+  EventFactoryImpl events_;
+  VCMTiming timing_{clock_, 0};
+  VCMReceiver receiver_{timing_, clock_, events_, 0, true};
+};
+
+TEST_F(GapTest, AFrameWaitsForTheOneBeforeIt) {
+  TickTime::AdvanceFakeClock(200);
+  Insert(3);
+  EXPECT_EQ(Next(), 0);
+  Insert(2);
+  EXPECT_EQ(Next(), 2);
+  EXPECT_EQ(Next(), 3);
+}
+
+TEST_F(GapTest, AKeyFrameEndsTheWait) {
+  TickTime::AdvanceFakeClock(200);
+  Insert(3);
+  Insert(4, kKey);
+  TickTime::AdvanceFakeClock(200);
+  EXPECT_EQ(Next(), 4);
+}
+
+TEST_F(GapTest, WhatNeverComesIsGivenUp) {
+  TickTime::AdvanceFakeClock(200);
+  Insert(3);
+  TickTime::AdvanceFakeClock(900);
+  EXPECT_EQ(Next(), 0);
+  TickTime::AdvanceFakeClock(200);
+  EXPECT_EQ(Next(), 3);
+}
+
 }  // namespace
 }  // namespace VoctaRTC

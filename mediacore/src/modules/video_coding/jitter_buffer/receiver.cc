@@ -11,6 +11,9 @@ namespace VoctaRTC {
 namespace {
 
 constexpr int32_t kMaxEarlyMs = 50;
+// How much longer a frame after a gap waits for packets that are sent again. Once it is decoded they are of
+// no use, and the picture is damaged up to the next key frame.
+constexpr int32_t kMaxResendMs = 1000;
 
 }  // namespace
 
@@ -92,18 +95,21 @@ FrameSlot VCMReceiver::FrameForDecoding(uint16_t max_wait_ms, bool render_timing
 }
 
 FrameSlot VCMReceiver::FrameForDecodingEx(uint16_t max_wait_ms) {
-  const std::optional<uint32_t> timestamp = jitter_buffer_.NextCompleteTimestamp(max_wait_ms);
-  if (!timestamp) return nullptr;
-  const std::optional<int64_t> render_time_ms = PlanRenderTime(*timestamp);
+  const std::optional<uint32_t> oldest = jitter_buffer_.NextCompleteTimestamp(max_wait_ms);
+  if (!oldest) return nullptr;
+  const std::optional<uint32_t> intact = jitter_buffer_.NextIntactTimestamp();
+  const uint32_t timestamp = intact.value_or(*oldest);
+  const std::optional<int64_t> render_time_ms = PlanRenderTime(timestamp);
   if (!render_time_ms) return nullptr;
 
   const int64_t now_ms = clock_.TimeInMilliseconds();
   timing_.UpdateCurrentDelay(*render_time_ms, now_ms);
-  if (*render_time_ms - now_ms > kMaxEarlyMs) {
+  const int64_t due_ms = *render_time_ms + (intact ? 0 : kMaxResendMs);
+  if (due_ms - now_ms > kMaxEarlyMs) {
     SleepMs(kMaxEarlyMs);
     return nullptr;
   }
-  return TakeFrame(*timestamp, *render_time_ms);
+  return TakeFrame(timestamp, *render_time_ms);
 }
 
 // None when the stream's timing has changed beyond belief; everything then starts over.

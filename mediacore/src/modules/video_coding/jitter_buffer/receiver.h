@@ -34,7 +34,8 @@ class VCMReceiver {
   // The next frame with its render time, or null. Without `render_timing` it is held until it must be
   // decoded. `dual` may be null.
   FrameSlot FrameForDecoding(uint16_t max_wait_ms, bool render_timing, VCMReceiver* dual);
-  // Complete frames only, from 50 ms before they are due; it sleeps that long over an earlier one.
+  // Complete frames only, from 50 ms before they are due; it sleeps that long over an earlier one. A frame
+  // after a gap is due later: what is missing may be sent again.
   FrameSlot FrameForDecodingEx(uint16_t max_wait_ms);
   void ReleaseFrame(FrameSlot frame) { jitter_buffer_.ReleaseFrame(std::move(frame)); }
 
