@@ -333,6 +333,15 @@ TEST_F(PeerManagerTest, AsksForVoiceAgainWhenAnAnswerCouldHaveCome) {
   EXPECT_THAT(lostBetween(11, 13), ElementsAre(12));
 }
 
+TEST_F(PeerManagerTest, VoiceThatCameIsNotAskedForWhenALateAnswerReopensItsGap) {
+  join();
+  for (const uint16_t seq : {10, 12, 13, 14}) hearAudio(seq);
+  run(2000);
+  hearAudio(11);
+  std::set<uint16_t> lost;
+  EXPECT_FALSE(peers->collectLostAudioSeqs(from<AudioLinkPacket>(kPeer, 15), 11, lost));
+}
+
 TEST_F(PeerManagerTest, VoiceThatNobodyListensToIsNotAskedFor) {
   join();
   hearAudio(10);

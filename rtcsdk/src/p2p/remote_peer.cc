@@ -8,6 +8,11 @@
 #include "protocol/vos_messages.h"
 
 namespace vocta::rtc {
+namespace {
+
+constexpr uint64_t kVoiceKeptMs = 3000;  // by the sender, for answers
+
+}  // namespace
 
 RemotePeer::RemotePeer(CallContext& context, uint32_t uid) : m_context(context), m_uid(uid) {
   requestedStreamType = isLive() ? IPeerManager::kNoStreamRequested : 0;
@@ -38,12 +43,11 @@ int RemotePeer::onAudioPacket(const AudioLinkPacket& packet) {
 // A late packet opens the gap behind it once more. Asking for all of it each time would multiply the traffic
 // of a network that is in trouble already, and so would asking again before an answer can be there.
 std::vector<uint16_t> RemotePeer::detectAudioLoss(const AudioLinkPacket& packet, uint16_t lastSeq) {
-  constexpr uint64_t kKeptMs = 3000;  // by the sender, for answers
   // Muted voice doesn't enter the history: each answer would show a new gap, without end.
   if (state[kLocalAudioMuted] || m_context.parameters().audio.mutePeers()) return {};
   const uint64_t nowMs = packet.receiveTimeMs;
   std::erase_if(m_audioRequests,
-                [&](const auto& request) { return request.second.firstMs + kKeptMs < nowMs; });
+                [&](const auto& request) { return request.second.firstMs + kVoiceKeptMs < nowMs; });
   if (const auto request = m_audioRequests.find(packet.seq); request != m_audioRequests.end()) {
     m_audioAnswerMs = nowMs - request->second.firstMs;
     m_audioRequests.erase(request);
@@ -156,7 +160,8 @@ void RemotePeer::sendStreamResendRequests(uint64_t nowMs) {
 // --- Every second
 
 void RemotePeer::houseKeep(uint64_t nowMs, bool thorough) {
-  m_audioHistory.houseKeep(nowMs, thorough);
+  // A late packet opens a gap that lies further back. What has come since then isn't lost.
+  m_audioHistory.houseKeep(nowMs - kVoiceKeptMs, true);
   m_videoHistory.houseKeep(nowMs, thorough);
   m_messageHistory.houseKeep(nowMs, thorough);
   for (auto& [streamId, stream] : m_dataStreams) stream.screener.houseKeep(nowMs, thorough);

@@ -99,6 +99,21 @@ TEST_F(PlainStreamTest, ABroadcastLeavesOutWhatItsRateCannotBear) {
   EXPECT_NEAR(bytes * 8 / 8000.0, kKbps, kKbps / 4);
 }
 
+TEST_F(PlainStreamTest, ABroadcastLeavesAFullLineTimeToEmpty) {
+  constexpr int kKbps = 20;
+  gApplicationMode = kApplicationModeLive;
+  const pictures::Footage footage = pictures::Footage::Short(320, 240);
+  Sender sender(CodecSettings(320, 240, 100));
+  gApplicationMode = 0;
+  for (int i = 0; i < 60; ++i) sender.Encode(footage[i]);
+  sender.encoder->SetMaxVideoBitrate(100, kKbps);
+  size_t bytes = 0;
+  for (int i = 60; i < 75; ++i) {
+    for (const Frame& frame : sender.Encode(footage[i])) bytes += frame.bytes.size();
+  }
+  EXPECT_LT(bytes * 8 / 1000.0, 1.5 * kKbps) << "in the first second";
+}
+
 TEST_F(PlainStreamTest, EmptyFrameRepeatsThePicture) {
   Sender sender(codec_);
   EXPECT_EQ(receiver_.Feed({}), kCodecNoOutput);

@@ -20,6 +20,7 @@ enum Resilience : int32_t { kResilienceOff = 0, kResilientStream = 1, kResilient
 constexpr int kCpuSpeedByComplexity[] = {-6, -5, -4, -3};
 constexpr uint16_t kPictureIdMask = 0x7FFF;
 constexpr uint32_t kOptimalBufferMs = 600;
+constexpr uint32_t kBroadcastBufferMs = 300;
 constexpr uint32_t kPlainSendKbps = 128;  // what the FEC level divides where no receiver reports a rate
 
 // Numbers the frames of all plain streams for the back channel.
@@ -113,6 +114,10 @@ int32_t VP8EncoderImpl::MakeConfiguration() {
   config_.rc_buf_sz = 1000;
   config_.rc_buf_initial_sz = 500;
   config_.rc_buf_optimal_sz = kOptimalBufferMs;
+  // What is saved up here may be sent on top of a rate that has just been lowered because the line is full.
+  if (IsLiveBroadcasting() && !g_tv_fec) {
+    config_.rc_buf_sz = config_.rc_buf_initial_sz = config_.rc_buf_optimal_sz = kBroadcastBufferMs;
+  }
   const bool automatic_key_frames = !vp8.feedback_mode && vp8.key_frame_interval > 0;
   config_.kf_mode = automatic_key_frames ? VPX_KF_AUTO : VPX_KF_DISABLED;
   if (automatic_key_frames) config_.kf_max_dist = vp8.key_frame_interval;
