@@ -156,6 +156,11 @@ void BcManager::GetRttAndLoss(int32_t* delay_ms, int32_t* loss_percent) const {
   if (loss_percent) *loss_percent = rates_.LossPercent();
 }
 
+bool BcManager::IsFar() const {
+  std::scoped_lock hold(lock_);
+  return rates_.round_trip.IsFar();
+}
+
 BandwidthDecision BcManager::check_bandwidth(int32_t pixels, bool dual) {
   std::scoped_lock hold(lock_);
   const BandwidthDecision decision = rates_.Decide(pixels, dual && dual_stream_, NowMs());

@@ -88,6 +88,8 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   // the delay has jumped, and from the 16th sample on `delay_ms` gets the average. Both may be null.
   void UpdateRoundTripDelay(std::span<const uint32_t> good_frames, bool* spike, int32_t* delay_ms);
   void GetRttAndLoss(int32_t* delay_ms, int32_t* loss_percent) const;
+  // Whether the receiver is merely far away, and not behind a full line. Known from its second good frame on.
+  bool IsFar() const;
   // Whether there was a picture report since the last reset.
   bool HasReportedPictures() const { return Read(state_.good_bad_received); }
   // Of the last picture report or reset, in ms.

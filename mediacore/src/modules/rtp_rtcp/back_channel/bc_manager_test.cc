@@ -112,6 +112,21 @@ TEST_F(BcManagerTest, SteersByTheDelay) {
   }
 }
 
+TEST_F(BcManagerTest, TellsAFarReceiverFromAFullLine) {
+  const struct {
+    int first_ms;
+    int next_ms;
+    bool far;
+  } cases[] = {{600, 600, true}, {600, 550, true}, {600, 700, false}, {400, 400, false}};
+  for (const auto& row : cases) {
+    manager_.Reset();
+    MeasureRoundTrips(1, row.first_ms);
+    EXPECT_FALSE(manager_.IsFar());
+    MeasureRoundTrips(1, row.next_ms);
+    EXPECT_EQ(manager_.IsFar(), row.far) << row.first_ms << " " << row.next_ms;
+  }
+}
+
 TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
   const struct {
     double loss;

@@ -16,6 +16,10 @@ class RoundTripDelay {
 
   // Until then, all but the latest delay are 0.
   bool HasAverage() const { return sample_count_ == kSamples; }
+  // Whether the first frames show that the way itself is long. A line that needs as long for a key frame
+  // because it is narrow needs longer still for the next. False once there is an average, which may hold a
+  // queue.
+  bool IsFar() const;
   bool IsSpike() const { return HasAverage() && latest_ > 600 && 4 * average_ < latest_; }
 
   int64_t latest() const { return latest_; }
@@ -32,6 +36,8 @@ class RoundTripDelay {
   std::array<int32_t, kSamples> samples_ = {};
   int sample_count_ = 0;
   int sample_index_ = 0;
+  uint32_t first_frame_ = 0;  // the confirmation of a key frame comes twice
+  uint32_t newest_frame_ = 0;
   int64_t latest_ = 0;
   int64_t average_ = 0;
   int64_t long_term_ = 0;

@@ -101,6 +101,12 @@ void ReceiverFeedback::MeasureRoundTrip(std::span<const uint32_t> good, PictureR
   });
 }
 
+bool ReceiverFeedback::AreFar() const {
+  bool far = true;
+  ForEachActive([&](const BcManager& manager) { far &= manager.IsFar(); });
+  return far;
+}
+
 // New numbers take the place of the latest old ones.
 void ReceiverFeedback::AppendGoodFrames(std::span<const uint32_t> good) {
   good = good.last(std::min(good.size(), rules_.good_frame_capacity));

@@ -71,6 +71,9 @@ class ReceiverFeedback {
   // Nothing unless there is a new network report or a `delay_spike`.
   std::optional<Bandwidth> TakeBandwidth(int32_t pixels, bool delay_spike);
 
+  // Whether they are all merely far away, and not behind a full line.
+  bool AreFar() const;
+
   // Confirmed since ClearGoodFrames.
   std::span<const uint32_t> good_frames() const { return good_frames_; }
   void ClearGoodFrames() { good_frames_.clear(); }

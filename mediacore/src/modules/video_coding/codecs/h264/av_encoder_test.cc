@@ -126,6 +126,23 @@ TEST_F(AVEncoderTest, ALongWayCostsFrameRateOnlyUntilTheFirstNetworkReport) {
   EXPECT_EQ(Run(8, 1), "pppppppp");
 }
 
+TEST_F(AVEncoderTest, AMerelyFarReceiverGetsTheWholeRateOnceHeHasTheNextKeyFrame) {
+  Start(160, 96);
+  EXPECT_EQ(Run(11, 0), "K----K----K");
+  ReportPicture(managers_[0], 0, true);
+  EXPECT_EQ(Run(5, 0), "ppppp");
+  EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 0);
+  ReportPicture(managers_[0], 1, true);
+  Run(1, 0);
+  EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 1);
+  ReportNetwork(managers_[0], 100, 0);
+  Run(1, 0);
+  EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 1) << "it measured the slow beginning";
+  ReportNetwork(managers_[0], 600, 0);
+  Run(1, 0);
+  EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 0);
+}
+
 TEST_F(AVEncoderTest, WithoutReportsANewcomerSeesTheKeyFrameThatWasAskedFor) {
   g_tv_fec = false;
   Start(160, 96);

@@ -77,6 +77,7 @@ bool H264FeedbackSteering::Prepare(AvcEncoder* encoder, bool key_frame_requested
   link_.good_in_window += reports.good_frames;
   link_.round_trip_ms = reports.round_trip_ms.value_or(link_.round_trip_ms);
   key_frame_requested |= TakeIntraRequest(now_ms);
+  if (receivers_.AreFar()) EndCaution(encoder, link_.video_rate);
   TakeBandwidth(encoder, reports.delay_spike);
   UpdateGoodPercent(now_ms);
   UpdateExpectedFrameRate(encoded_pixels);
@@ -104,21 +105,25 @@ bool H264FeedbackSteering::TakeIntraRequest(int64_t now_ms) {
 void H264FeedbackSteering::TakeBandwidth(AvcEncoder* encoder, bool delay_spike) {
   const auto bandwidth = receivers_.TakeBandwidth(codec_pixels_, delay_spike);
   if (!bandwidth) return;
-  link_.knows_line = true;
-  link_.fec_level = link_.saved_fec_level = bandwidth->fec_level;
   link_.loss_class = bandwidth->loss_class;
   link_.loss_percent = bandwidth->loss_percent;
+  // From far away the first report has measured little but the handshake and the careful start.
+  if (!std::exchange(link_.knows_line, true) && receivers_.AreFar()) return;
+  link_.fec_level = link_.saved_fec_level = bandwidth->fec_level;
   send_rate_to_tell_ = send_rate_ = bandwidth->send_rate;
   main_rate_ = bandwidth->video_rate;
   if (BcManager::GetDualStreamEnabled()) {
     low_rate_ = std::min<int32_t>(main_rate_ * kLowStreamShare, low_max_rate_);
     main_rate_ -= low_rate_;
   }
-  // The way was only far. By itself the frame rate would recover from the careful start in many seconds.
-  if (std::exchange(link_.careful, false) && main_rate_ > link_.video_rate) {
-    AVCEncoder_SetParameters(encoder, kAvcSetCurrentFrameRate, static_cast<int>(100 * max_frame_rate_));
-  }
+  EndCaution(encoder, main_rate_);
   link_.video_rate = main_rate_;
+}
+
+// By itself the frame rate would recover from the careful start in many seconds.
+void H264FeedbackSteering::EndCaution(AvcEncoder* encoder, int32_t rate) {
+  if (!std::exchange(link_.careful, false) || rate <= link_.video_rate / 2) return;
+  AVCEncoder_SetParameters(encoder, kAvcSetCurrentFrameRate, static_cast<int>(100 * max_frame_rate_));
 }
 
 void H264FeedbackSteering::UpdateGoodPercent(int64_t now_ms) {
@@ -156,11 +161,7 @@ H264FeedbackSteering::Action H264FeedbackSteering::ChooseAction(AvcEncoder* enco
     link_.connected = true;
     // The answer to an earlier key frame: the way is far, or too narrow for the whole rate and as much
     // parity.
-    if (!link_.knows_line && !receivers_.Confirms(last_key_frame_)) {
-      link_.careful = true;
-      link_.video_rate /= 2;
-      link_.saved_fec_level = 0;
-    }
+    link_.careful |= !link_.knows_line && !receivers_.Confirms(last_key_frame_);
     Trace::Add(kTraceInfo, kTraceVideo, -1, "H264Encoder : Connection Success");
   }
   return key_frame ? Action::kKeyFrame : Action::kDeltaFrame;
@@ -173,8 +174,8 @@ void H264FeedbackSteering::ChooseRates(bool key_frame) {
     main_rate_ = std::min(main_rate_, CurrentCaution().key_frame_rate_cap);
     send_rate_to_tell_ = 0;
   } else {
-    link_.fec_level = link_.saved_fec_level;
-    main_rate_ = link_.video_rate;
+    link_.fec_level = link_.careful ? 0 : link_.saved_fec_level;
+    main_rate_ = link_.careful ? link_.video_rate / 2 : link_.video_rate;
     send_rate_to_tell_ = send_rate_;
   }
 }

@@ -44,7 +44,7 @@ class H264FeedbackSteering {
   struct Link {
     bool connected = false;
     bool knows_line = false;  // from a network report
-    bool careful = false;     // has begun at half the rate, until then
+    bool careful = false;     // at half the rate and without parity, until the line may bear more
     int32_t video_rate = 0;   // of the main stream while connected
     int32_t fec_level = 0;
     int32_t saved_fec_level = 0;  // while a key frame has its own
@@ -62,6 +62,7 @@ class H264FeedbackSteering {
 
   bool TakeIntraRequest(int64_t now_ms);
   void TakeBandwidth(AvcEncoder* encoder, bool delay_spike);
+  void EndCaution(AvcEncoder* encoder, int32_t rate);
   void UpdateGoodPercent(int64_t now_ms);
   void UpdateExpectedFrameRate(int32_t encoded_pixels);
   Action ChooseAction(AvcEncoder* encoder, bool key_frame, int64_t now_ms);

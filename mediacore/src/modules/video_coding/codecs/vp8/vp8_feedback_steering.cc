@@ -78,6 +78,7 @@ bool VP8FeedbackSteering::TakeReports(int pixels, int64_t now_ms) {
     Trace::Add(kTraceInfo, kTraceVideoCoding, -1, "VP8 Encoder : Intra request is received from remote");
   }
   if (request == kIntraRequestByTimeout) Disconnect(true, pixels);
+  if (receivers_.AreFar()) careful_ = false;
   TakeBandwidth(reports.delay_spike);
   // Without the last key frame nothing that followed it can be decoded. In a group, one bad line would then
   // give all of them little but key frames.
@@ -93,6 +94,7 @@ void VP8FeedbackSteering::TakeBandwidth(bool delay_spike) {
   const auto bandwidth = receivers_.TakeBandwidth(initial_pixels_, delay_spike);
   if (!bandwidth) return;
   knows_line_ = true;
+  careful_ = false;
   loss_class_ = bandwidth->loss_class;
   loss_percent_ = bandwidth->loss_percent;
   fec_level_ = saved_fec_level_ = bandwidth->fec_level;
@@ -123,18 +125,20 @@ bool VP8FeedbackSteering::Connect(int frame_number) {
   connected_ = receivers_.ConfirmsConnection(first_key_frame_number_, last_key_frame_number_, frame_number);
   if (!connected_) return false;
   // The answer to an earlier key frame: the way is far, or too narrow for the whole rate and as much parity.
-  if (!knows_line_ && !receivers_.Confirms(last_key_frame_number_)) {
-    video_kbps_ /= 2;
-    saved_fec_level_ = 0;
-  }
+  careful_ |= !knows_line_ && !receivers_.Confirms(last_key_frame_number_);
   Trace::Add(kTraceInfo, kTraceVideoCoding, -1, "VP8Encoder : Connection Success");
   return true;
 }
 
 void VP8FeedbackSteering::ChooseRates(bool key_frame) {
-  if (key_frame) saved_fec_level_ = fec_level_;
-  fec_level_ = key_frame ? kKeyFrameFecLevel : saved_fec_level_;
-  target_kbps_ = key_frame ? std::min(target_kbps_, kMaxKeyFrameKbps) : video_kbps_;
+  if (key_frame) {
+    saved_fec_level_ = fec_level_;
+    fec_level_ = kKeyFrameFecLevel;
+    target_kbps_ = std::min(target_kbps_, kMaxKeyFrameKbps);
+  } else {
+    fec_level_ = careful_ ? 0 : saved_fec_level_;
+    target_kbps_ = careful_ ? video_kbps_ / 2 : video_kbps_;
+  }
   pending_send_kbps_ = key_frame ? 0 : send_kbps_;
 }
 

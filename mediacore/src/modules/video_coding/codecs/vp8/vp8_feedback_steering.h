@@ -77,6 +77,7 @@ class VP8FeedbackSteering {
   int send_kbps_ = 128;
   std::optional<int> pending_send_kbps_;
   bool knows_line_ = false;  // from a network report
+  bool careful_ = false;     // at half the rate and without parity, until the line may bear more
   int fec_level_ = 0;
   int saved_fec_level_ = 0;  // of delta frames
   int loss_class_ = 0;
