@@ -58,7 +58,6 @@ std::vector<int16_t> pieceOf(const Sound& speech, size_t number) {
 Reception compare(const Sound& speech, std::span<const CallClock::time_point> saidAt,
                   const Recording& heard) {
   constexpr auto kLongestDelay = 1500ms;
-  constexpr auto kUsualDelay = 400ms;
   constexpr auto kLearning = 500ms;
   constexpr size_t kEnoughPieces = 120;
   constexpr double kLike = 0.5;
@@ -66,25 +65,32 @@ Reception compare(const Sound& speech, std::span<const CallClock::time_point> sa
   // keep only that of the louder ones.
   const double loudEnough = levelOf(speech.samples);
   std::vector<double> delays;
-  int said = 0;
+  std::vector<CallClock::time_point> missed;
   // The beginning is left out: the jitter buffer learns the network there.
   for (size_t i = kLearning / kPieceOfSpeech; i < saidAt.size(); i += 1 + saidAt.size() / kEnoughPieces) {
     const std::vector<int16_t> piece = pieceOf(speech, i);
-    // What was said just before the end may still have been on its way.
-    const bool isLate =
-        sampleAt(heard, saidAt[i] + kPieceOfSpeech + kUsualDelay) == heard.sound.samples.size();
-    if (isLate || levelOf(piece) < loudEnough) continue;
-    ++said;
+    if (levelOf(piece) < loudEnough) continue;
     const size_t from = sampleAt(heard, saidAt[i]);
     const size_t to = sampleAt(heard, saidAt[i] + kPieceOfSpeech + kLongestDelay);
-    if (to - from < piece.size()) continue;
-    const Match match = find(piece, std::span(heard.sound.samples).subspan(from, to - from));
+    const Match match = to - from < piece.size()
+                            ? Match()
+                            : find(piece, std::span(heard.sound.samples).subspan(from, to - from));
     if (match.likeness > kLike)
       delays.push_back(Milliseconds(timeOf(heard, from + match.lag) - saidAt[i]).count());
+    else
+      missed.push_back(saidAt[i]);
   }
   if (delays.empty()) return {};
   std::nth_element(delays.begin(), delays.begin() + delays.size() / 2, delays.end());
-  return {.delayMs = delays[delays.size() / 2], .arrivedShare = static_cast<double>(delays.size()) / said};
+  const double delayMs = delays[delays.size() / 2];
+  // What was said just before the end was still on its way, and one leaves a little before the other.
+  const Milliseconds lastWords = kPieceOfSpeech + Milliseconds(delayMs) + 200ms;
+  std::erase_if(missed, [&](CallClock::time_point time) {
+    return sampleAt(heard, time + std::chrono::round<CallClock::duration>(lastWords)) ==
+           heard.sound.samples.size();
+  });
+  const auto arrived = static_cast<double>(delays.size());
+  return {.delayMs = delayMs, .arrivedShare = arrived / (arrived + static_cast<double>(missed.size()))};
 }
 
 double levelOf(std::span<const int16_t> sound) {

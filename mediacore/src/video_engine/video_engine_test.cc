@@ -86,6 +86,23 @@ TEST_P(EachTransportTest, BadPacketsAreDroppedAndTheCallGoesOn) {
   EXPECT_TRUE(seesMore(7));
 }
 
+TEST_P(EachTransportTest, NothingLeavesWhileSendingIsOffAndPicturesReturnAtOnce) {
+  ASSERT_TRUE(seesMore(7));
+  video()->enableLocalVideoSend(false);
+  EXPECT_TRUE(wasReported(VideoStatus::kSendingOff));
+  m_sent.clear();
+  for (int i = 0; i < 3; ++i) step();
+  EXPECT_THAT(m_sent, IsEmpty());
+  video()->enableLocalVideoSend(true);
+  EXPECT_TRUE(seesMore(7));
+  const auto isKeyFrame = [](const LoopedVideo::Packet& packet) {
+    return packet.info.frameKind == PacketInfo::kKeyFrame;
+  };
+  // The encoder may still have had a few pictures from before.
+  const auto first = std::span(m_sent).first(std::min<size_t>(5, m_sent.size()));
+  EXPECT_TRUE(VoctaRTC::g_tv_fec || std::ranges::any_of(first, isKeyFrame));
+}
+
 TEST_F(VideoEngineTest, TheFirstKeyFrameIsDecoded) {
   startCall();
   m_shoot = [&] {
@@ -202,16 +219,6 @@ TEST_F(VideoEngineTest, TheStandardTransportFindsNobodyOffline) {
   video()->checkUserOffline();
   EXPECT_TRUE(gParticipantsManager.hasPipelines());
   EXPECT_EQ(video().heard().remotes.size(), 1u);
-}
-
-TEST_F(VideoEngineTest, NothingLeavesWhileSendingIsOff) {
-  startCall();
-  video()->enableLocalVideoSend(false);
-  EXPECT_TRUE(wasReported(VideoStatus::kSendingOff));
-  for (int i = 0; i < 3; ++i) step();
-  EXPECT_THAT(m_sent, IsEmpty());
-  video()->enableLocalVideoSend(true);
-  EXPECT_TRUE(seesMore(7));
 }
 
 TEST_F(VideoEngineTest, TheSmallStreamIsSentOnceSomebodyAsks) {

@@ -67,6 +67,11 @@ class Speaker final : AudioPacketizationCallback {
  public:
   Speaker(int payload_type, int missed, AudioPlayer& listener) : missed_(missed), listener_(listener) {
     for (int i = 0; codec.payload_type != payload_type; ++i) AudioCodingModule::Codec(i, &codec);
+    StartEncoder();
+  }
+
+  void StartEncoder() {
+    coding_ = AudioCodingModule::Create(0);
     coding_->RegisterTransportCallback(this);
     coding_->RegisterSendCodec(codec);
   }
@@ -87,7 +92,7 @@ class Speaker final : AudioPacketizationCallback {
 
   const int missed_;
   AudioPlayer& listener_;
-  const std::unique_ptr<AudioCodingModule> coding_ = AudioCodingModule::Create(0);
+  std::unique_ptr<AudioCodingModule> coding_;
   uint32_t timestamp_ = 0;
   uint16_t sent_ = 0;
 };
@@ -96,9 +101,10 @@ TEST_F(AudioPlayerTest, TellsHowLateAacMakesTheVoice) {
   constexpr int kLoudFromMs = 6000;
   struct Case {
     int payload_type;
-    int missed_packets;
+    int missed_packets = 0;
+    int encoder_restart_ms = 0;
   };
-  for (const auto& [type, missed] : {Case{74, 0}, {75, 0}, {77, 0}, {78, 0}, {79, 0}, {79, 3}}) {
+  for (const auto& [type, missed, restart_ms] : {Case{74}, {75}, {77}, {78}, {79}, {79, 3}, {79, 0, 1200}}) {
     AudioPlayer listener(kUid, engine);
     listener.SetMinimumPlayoutDelay(100);
     Speaker speaker(type, missed, listener);
@@ -106,12 +112,13 @@ TEST_F(AudioPlayerTest, TellsHowLateAacMakesTheVoice) {
     heard.sample_rate_hz_ = speaker.codec.frequency;
     int now_ms = 0;
     for (; now_ms < 2 * kLoudFromMs && Amplitude(heard, 400) < 4000; now_ms += 10) {
+      if (now_ms > 0 && now_ms == restart_ms) speaker.StartEncoder();
       speaker.Say(ToneFrame(400, now_ms < kLoudFromMs ? 1000 : 8000, speaker.codec.frequency));
       listener.PullFrame(heard);
       TickTime::AdvanceFakeClock(10);
     }
     EXPECT_NEAR(now_ms - kLoudFromMs - listener.GetJitterBufferDelayMs(), listener.GetCodecDelayMs(), 10)
-        << type << ", missed " << missed;
+        << type << ", missed " << missed << ", new encoder at " << restart_ms;
   }
 }
 

@@ -55,7 +55,7 @@ int AudioDecoderAac::Decode(std::span<const uint8_t> payload, std::span<int16_t>
   const int sample_rate = stream_rate == 0 ? played_rate : stream_rate;
   const int encoder_delay = kEncoderFrames * length / static_cast<int>(channels());
   const int decoder_delay = decoder_ == nullptr ? 0 : VoctaRtcFDKAAC_DecoderDelay(decoder_.get());
-  coding_delay_ms_ = (encoder_delay + decoder_delay) * 1000 / sample_rate;
+  library_delay_ms_ = (encoder_delay + decoder_delay) * 1000 / sample_rate;
   if (waiting_.held() > kMaxWaitingSamples) waiting_.Reset();
   if (sample_rate == played_rate) {
     waiting_.Push(frame_.data(), length);
@@ -99,6 +99,11 @@ void AudioDecoderAac::FillExtraCache() {
   const std::span<int16_t> end = std::span(frame_).first(frame_length_).subspan(packet_);
   for (int16_t& sample : end) sample /= 2;
   waiting_.Push(end.data(), static_cast<int>(end.size()));
+}
+
+int AudioDecoderAac::CodingDelayMs() const {
+  const int waiting = waiting_.held() / static_cast<int>(channels());
+  return library_delay_ms_ + waiting * 1000 / CodecSampleRateHz(codec_type());
 }
 
 AudioDecoderFdkaac::AudioDecoderFdkaac(NetEqDecoder kind)

@@ -24,7 +24,7 @@ class AudioDecoderAac : public AudioDecoder {
   bool ExtraCacheDataAvailable() override;
   int GetExtraCacheDataPointer(std::span<int16_t> samples) override;
   void FillExtraCache() override;
-  int CodingDelayMs() const override { return coding_delay_ms_; }
+  int CodingDelayMs() const override;
 
  protected:
   AudioDecoderAac(NetEqDecoder kind, size_t channels, int frame_samples, int packet_samples);
@@ -45,7 +45,7 @@ class AudioDecoderAac : public AudioDecoder {
   AudioFilePCMBuffer waiting_;
   AudioFilePCMBuffer unconverted_;
   PushResampler resampler_;
-  int coding_delay_ms_ = 0;
+  int library_delay_ms_ = 0;  // the encoder's and the decoder's
 };
 
 // High-efficiency AAC.

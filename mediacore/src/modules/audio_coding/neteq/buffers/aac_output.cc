@@ -45,10 +45,10 @@ void AacOutput::SkipPacket(AudioDecoder& decoder) {
 }
 
 // The sender gathers a packet's worth of sound while one goes out empty, and the frames, longer than packets,
-// use it up until the next. What was left of it when the first frame came makes all sound that much later.
+// use it up until the next.
 int AacOutput::delay() const {
-  const int frames = frames_before_empty_.value_or(packets_since_empty_);
-  return kPacketsAhead * packet_samples_ + frames * packet_samples_ / (kPacketsPerEmpty - 1);
+  const int frames_to_come = std::max(0, kPacketsPerEmpty - 1 - packets_since_empty_);
+  return samples_.held() + frames_to_come * packet_samples_ / (kPacketsPerEmpty - 1);
 }
 
 void AacOutput::Decode(AudioDecoder& decoder, const Packet& packet, std::span<int16_t> decoded,
@@ -59,7 +59,6 @@ void AacOutput::Decode(AudioDecoder& decoder, const Packet& packet, std::span<in
   for (uint32_t i = 0; i < missing % kPacketsPerEmpty; ++i) SkipPacket(decoder);
   next_timestamp_ = packet.timestamp + duration;
   const bool has_frame = packet.payload.size() > 1;
-  if (!has_frame && !frames_before_empty_) frames_before_empty_ = packets_since_empty_;
   packets_since_empty_ = has_frame ? packets_since_empty_ + 1 : 0;
 
   std::array<int16_t, kMaxPacketSamples> samples;

@@ -25,7 +25,7 @@ class AacOutput {
   void Decode(AudioDecoder& decoder, const Packet& packet, std::span<int16_t> decoded,
               AudioDecoder::SpeechType* type);
 
-  // How much later than its packet's timestamp says a frame is heard, in samples of all channels.
+  // How much later than its packet's timestamp says a frame leaves here, in samples of all channels.
   int delay() const;
 
  private:
@@ -35,7 +35,6 @@ class AacOutput {
   AudioFilePCMBuffer samples_;
   std::optional<uint32_t> next_timestamp_;
   int packets_since_empty_ = 0;
-  std::optional<int> frames_before_empty_;  // from the first to the first empty packet
 };
 
 }  // namespace VoctaRTC
