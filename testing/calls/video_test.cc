@@ -209,6 +209,21 @@ TEST_F(VideoCallTest, ThePlatformDrawsIntoViewsThatAreSetInTheCall) {
   EXPECT_TRUE(platform::runMainLoopUntil([&] { return mine > 10 && theirs > 10; }, kVideoPatience));
 }
 
+TEST_F(VideoCallTest, AViewThatAHiddenUserGetsShowsNobody) {
+  std::atomic<int> number = 0;  // 0 is black
+  const WatchedView view(320, 180, [&](const auto& picture) { number = ReadNumber(picture).value_or(0); });
+  const simulated_views::View another(320, 180);
+  m_me.letPlatformDraw();
+  me().join(1);
+  const Guest guest(m_servers, 2, {});
+  me()->setupRemoteVideo({.view = another.handle(), .uid = 3});
+  me()->setupRemoteVideo({.view = view.handle(), .uid = 2});
+  ASSERT_TRUE(platform::runMainLoopUntil([&] { return number > 0; }, kVideoPatience));
+  me().set(R"({"che.video.peer.receive": {"uid": 3, "enabled": false}})");
+  me()->setupRemoteVideo({.view = view.handle(), .uid = 3});
+  EXPECT_TRUE(platform::runMainLoopUntil([&] { return number == 0; }, 10s));
+}
+
 TEST_F(VideoCallTest, ThePreviewKeepsNoPictureOfOneRoomForTheNext) {
   m_me.useCamera();
   me()->startPreview();

@@ -68,8 +68,9 @@ class ViEFrameProviderBase {
  protected:
   // After a callback came or went.
   virtual int FrameCallbackChanged() = 0;
-  // A remote user's frame that nobody takes. The lock is held: whoever registers next comes after it.
-  virtual void OnFrameWithoutCallback(StreamId target, const I420VideoFrame& frame) {}
+  // A remote user's frame that nobody takes. The lock is held: whoever registers next comes after it. May
+  // swap the picture out.
+  virtual void OnFrameWithoutCallback(StreamId target, I420VideoFrame& frame) {}
 
   const ViETrace trace_;
 

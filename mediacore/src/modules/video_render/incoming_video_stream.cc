@@ -58,6 +58,10 @@ int32_t IncomingVideoStream::Stop() {
     // It hangs in a callback, and will use this object when that returns.
     while (!thread->Stop()) continue;
   }
+  std::unique_lock hold_buffer(buffer_lock_);
+  VideoRenderFrames::FramePtr newest = queue_.TakeNewest();
+  hold_buffer.unlock();
+  if (newest) KeepAsLastFrame(std::move(newest));
   return 0;
 }
 

@@ -31,4 +31,8 @@ std::unique_ptr<VideoRender> VideoRender::CreateVideoRender(int32_t id, void* wi
   return std::make_unique<ModuleVideoRenderImpl>(id, window, std::move(renderer));
 }
 
+void VideoRender::EmptyWindow(void* window) {
+  if (!vocta::media::getExternalVideoRenderFactory()) VideoRenderMacCocoaImpl::EmptyContainer(window);
+}
+
 }  // namespace VoctaRTC

@@ -30,6 +30,8 @@ class VideoRender : public Module {
   static std::unique_ptr<VideoRender> CreateVideoRender(int32_t id, void* window, bool full_screen,
                                                         VideoRenderType type = kRenderDefault);
   static void DestroyVideoRender(std::unique_ptr<VideoRender> module) {}
+  // Removes the last picture of a module that has ended. Under a render factory the application does that.
+  static void EmptyWindow(void* window);
 
   // For the streams that are added from now on.
   virtual void SetListener(VideoRenderListener* listener) = 0;
@@ -61,7 +63,8 @@ class VideoRender : public Module {
   virtual bool HasIncomingRenderStream(StreamId stream_id) = 0;
   // Not supported: -1.
   virtual int32_t RegisterRawFrameCallback(StreamId stream_id, VideoRenderCallback* callback) = 0;
-  // Leaves `frame` as it is when nothing was rendered yet (-1) or the stream is unknown (0).
+  // After StopRender, the newest that came, also if it wasn't due yet. Leaves `frame` as it is when there is
+  // none (-1) or the stream is unknown (0).
   virtual int32_t GetLastRenderedFrame(StreamId stream_id, I420VideoFrame& frame) = 0;
 
   virtual int32_t StartRender(StreamId stream_id) = 0;

@@ -116,6 +116,13 @@ void VideoRenderFrames::ReturnFrame(FramePtr frame) {
   free_.push_back(std::move(frame));
 }
 
+VideoRenderFrames::FramePtr VideoRenderFrames::TakeNewest() {
+  if (incoming_.empty()) return nullptr;
+  FramePtr newest = std::move(incoming_.back());
+  incoming_.clear();
+  return newest;
+}
+
 void VideoRenderFrames::ReleaseAllFrames() {
   incoming_.clear();
   free_.clear();

@@ -24,6 +24,8 @@ class VideoRenderFrames {
   // The newest frame that is due, or null; older ones are skipped. Give it back with ReturnFrame.
   FramePtr FrameToRender();
   void ReturnFrame(FramePtr frame);
+  // The newest frame, due or not, or null; none waits any more. Give it back too.
+  FramePtr TakeNewest();
   void ReleaseAllFrames();
 
   // -1 for a negative delay.

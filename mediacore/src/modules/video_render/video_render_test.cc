@@ -171,6 +171,18 @@ TEST_F(ExternalRenderer, TheApplicationMayKeepAndConvertACopy) {
   copy->release();
 }
 
+TEST_F(ExternalRenderer, KeepsTheNewestFrameWhenItStopsBeforeThatIsDue) {
+  Start(7);
+  module->SetExpectedRenderDelay(7, 1000);
+  Offer(10);
+  application.NotesUntil("first");
+  Offer(20);
+  module->StopRender(7);
+  I420VideoFrame last;
+  ASSERT_EQ(module->GetLastRenderedFrame(7, last), 0);
+  EXPECT_EQ(SampleAt(last, kYPlane, 0, 0), 20);
+}
+
 TEST_F(ExternalRenderer, ShowsTheStartImageAndLaterTheTimeoutImage) {
   Start(7);
   module->SetStartImage(7, PaddedFrame(4, 2, Level(1)));

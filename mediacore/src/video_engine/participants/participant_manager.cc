@@ -144,8 +144,8 @@ int ParticipantManager::GetWindowSize(uint32_t uid, VoctaRTC::PictureSize& size)
   return 0;
 }
 
-void ParticipantManager::SetLastFrame(uint32_t uid, const VoctaRTC::I420VideoFrame& frame) {
-  if (const LockedParticipant participant = LockParameters(uid)) participant->lastFrame.CopyFrame(frame);
+void ParticipantManager::SetLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame) {
+  if (const LockedParticipant participant = LockParameters(uid)) participant->lastFrame.SwapFrame(&frame);
 }
 
 void ParticipantManager::GetLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame) {

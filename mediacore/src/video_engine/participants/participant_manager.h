@@ -79,7 +79,8 @@ class ParticipantManager {
   int GetRotate(uint32_t uid) { return get(uid, &Participant::rotation); }
   void SetWindowSize(uint32_t uid, VoctaRTC::PictureSize size) { set(uid, &Participant::windowSize, size); }
   int GetWindowSize(uint32_t uid, VoctaRTC::PictureSize& size);
-  void SetLastFrame(uint32_t uid, const VoctaRTC::I420VideoFrame& frame);
+  // Takes the picture, and leaves the caller the one before.
+  void SetLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame);
   void GetLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame);
   // With a call: in the next one, the ids are other people's.
   void ForgetLastFrames();

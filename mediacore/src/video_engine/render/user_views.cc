@@ -31,16 +31,16 @@ UserViews::UserViews(const VideoContext& context, CaptureDevice& device, VideoSt
 
 // --- Renderers
 
-void UserViews::DecodedFrames::OnFrameWithoutCallback(StreamId uid, const I420VideoFrame& frame) {
-  gParticipantsManager.SetLastFrame(uid, frame);
+void UserViews::DecodedFrames::OnFrameWithoutCallback(StreamId uid, I420VideoFrame& frame) {
+  if (!frame.native_handle()) gParticipantsManager.SetLastFrame(uid, frame);
 }
 
 std::optional<UserViews::Showing> UserViews::makeBoundViewCurrent(uint32_t uid) {
   const LockedParticipant participant = gParticipantsManager.LockParameters(uid);
   if (!participant) return std::nullopt;
-  participant->currentView = participant->boundView.get();
-  return Showing{participant->boundView, participant->renderMode, participant->rotation,
-                 participant->enabled};
+  const void* const view = participant->boundView.get();
+  return Showing{participant->boundView, participant->renderMode, participant->rotation, participant->enabled,
+                 std::exchange(participant->currentView, view) != view};
 }
 
 ViERenderer* UserViews::startRenderer(uint32_t uid, const Showing& showing, bool mirrored,
@@ -102,7 +102,12 @@ int UserViews::startLocalRender() {
     if (isSame) return 0;
     stopLocalRender();
   }
-  return doStartLocalRender();
+  const int result = doStartLocalRender();
+  if (isLocalRendering()) return result;
+  // Perhaps it was somebody else's.
+  const std::optional<Showing> showing = makeBoundViewCurrent(kLocalUid);
+  if (showing && showing->isNew) VideoRender::EmptyWindow(showing->view.get());
+  return result;
 }
 
 int UserViews::doStartLocalRender() {
@@ -199,6 +204,7 @@ int UserViews::doStartRemoteRender(uint32_t uid) {
                             videoTrace.Fail("%s: cannot find participant %u", __func__, uid));
   }
   if (!showing->enabled) {
+    if (showing->isNew) VideoRender::EmptyWindow(showing->view.get());
     videoTrace(kTraceInfo, "%s: participant %u not enabled", __func__, uid);
     return m_context.answer(kRemoteUserDisabled, 0);
   }
@@ -226,13 +232,17 @@ int UserViews::stopRemoteRenderWithUid(uint32_t uid) {
     m_context.report(kNoRemoteRendererToStop);
     return videoTrace.Fail("%s No render exist with render_id: %u", __func__, uid);
   }
+  // Taken out: what is found there afterwards came later than any frame of the renderer.
   I420VideoFrame lastFrame;
+  gParticipantsManager.SetLastFrame(uid, lastFrame);
+  m_decodedFrames.DeregisterFrameCallback(stopped);
+  stopped->StopRender();
   stopped->GetLastRenderedFrame(uid, lastFrame);
   if (!lastFrame.IsZeroSize()) {
-    gParticipantsManager.SetLastFrame(uid, lastFrame);
+    const LockedParticipant participant = gParticipantsManager.LockParameters(uid);
+    if (participant && participant->lastFrame.IsZeroSize()) participant->lastFrame.SwapFrame(&lastFrame);
     videoTrace(kTraceInfo, "Save last frame for uid (%u)", uid);
   }
-  m_decodedFrames.DeregisterFrameCallback(stopped);
   removeRenderer(uid);
   return 0;
 }
@@ -281,7 +291,7 @@ int UserViews::SwitchViewByUid(uint32_t first, uint32_t second) {
   }
   first == kLocalUid ? stopLocalRender() : stopRemoteRenderWithUid(first);
   stopRemoteRenderWithUid(second);
-  first == kLocalUid ? doStartLocalRender() : doStartRemoteRender(first);
+  first == kLocalUid ? startLocalRender() : doStartRemoteRender(first);
   doStartRemoteRender(second);
   return 0;
 }

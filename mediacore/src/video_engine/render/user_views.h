@@ -60,7 +60,7 @@ class UserViews {
 
    private:
     int FrameCallbackChanged() override { return -1; }
-    void OnFrameWithoutCallback(VoctaRTC::StreamId uid, const VoctaRTC::I420VideoFrame& frame) override;
+    void OnFrameWithoutCallback(VoctaRTC::StreamId uid, VoctaRTC::I420VideoFrame& frame) override;
   };
 
   // A participant as a renderer starts for it.
@@ -69,6 +69,7 @@ class UserViews {
     int renderMode = 0;
     int rotation = 0;
     bool enabled = false;
+    bool isNew = false;  // the view
   };
   // What the three steps of a renderer's start report when they fail.
   struct Failures {

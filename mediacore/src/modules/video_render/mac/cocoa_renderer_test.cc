@@ -127,6 +127,16 @@ TEST_F(CocoaRenderer, ShowsAFrameThatCameBeforeTheViewWasInItsPlace) {
   EXPECT_TRUE(platform::runMainLoopUntil([&] { return Corners(view.read()) == "|rg||bw|"; }));
 }
 
+TEST_F(CocoaRenderer, LeavesItsLastPictureUntilTheViewIsEmptied) {
+  const View view(64, 64);
+  auto renderer = RendererFor(view);
+  Show(renderer->AddIncomingRenderStream(7, 0, {}, kRenderModeFit), Quarters(32, 32), view);
+  renderer.reset();
+  EXPECT_EQ(Corners(view.read()), "|rg||bw|");
+  VideoRender::EmptyWindow(view.handle());
+  EXPECT_EQ(Corners(view.read()), "|..||..|");
+}
+
 TEST_F(CocoaRenderer, FollowsTheViewsSizeAndTheFrames) {
   View view(0, 0);
   const auto renderer = RendererFor(view);

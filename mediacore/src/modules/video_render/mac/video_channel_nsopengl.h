@@ -38,6 +38,14 @@ class VideoChannelNSOpenGL final : public VideoRenderCallback {
   void DeleteTexture();
 
  private:
+  // They tell a new frame from a start image that comes again, which it does every 5 ms.
+  struct FrameTimes {
+    int64_t render_ms = 0;
+    uint32_t timestamp = 0;
+
+    bool operator==(const FrameTimes&) const = default;
+  };
+
   int32_t Upload(const I420VideoFrame& frame);
   int32_t FrameSizeChange(PixelSize size);
   void UpdateSize(int width, int height);
@@ -50,6 +58,7 @@ class VideoChannelNSOpenGL final : public VideoRenderCallback {
   PixelSize reported_view_size_ = {-1, -1};
   PixelSize stretch_size_;
   I420VideoFrame early_frame_;  // the newest that came before there was a context
+  FrameTimes uploaded_;
   PixelSize frame_size_;
   std::vector<uint8_t> pixels_;  // RGBA
   GLuint texture_ = 0;

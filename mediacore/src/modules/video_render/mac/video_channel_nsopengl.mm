@@ -28,9 +28,12 @@ void VideoChannelNSOpenGL::UploadEarlyFrame() {
 }
 
 int32_t VideoChannelNSOpenGL::Upload(const I420VideoFrame& frame) {
-  if (FrameSizeChange({frame.width(), frame.height()}) != 0) return -1;
   target_.rotation = frame.get_rotation();
-  return DeliverFrame(frame);
+  const FrameTimes times = {frame.render_time_ms(), frame.timestamp()};
+  if (times.render_ms != 0 && times == uploaded_) return 0;
+  if (FrameSizeChange({frame.width(), frame.height()}) != 0 || DeliverFrame(frame) != 0) return -1;
+  uploaded_ = times;
+  return 0;
 }
 
 bool VideoChannelNSOpenGL::CheckViewSizeChanged(int& width, int& height) {
@@ -102,6 +105,7 @@ void VideoChannelNSOpenGL::DeleteTexture() {
   if (texture_ != 0) glDeleteTextures(1, &texture_);
   texture_ = 0;
   frame_size_ = {};
+  uploaded_ = {};
 }
 
 }  // namespace VoctaRTC

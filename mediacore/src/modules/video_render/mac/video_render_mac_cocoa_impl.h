@@ -17,6 +17,8 @@ class VideoRenderMacCocoaImpl final : public PlatformVideoRenderer {
   // Keeps a reference to `container`, which may be null.
   VideoRenderMacCocoaImpl(int32_t id, void* container, bool full_screen);
   ~VideoRenderMacCocoaImpl() override;
+  // Leaves nothing of the renderers before.
+  static void EmptyContainer(void* container);
 
   int32_t Init() override;
   int32_t ChangeUniqueId(int32_t id) override;

@@ -86,6 +86,12 @@ VideoRenderMacCocoaImpl::~VideoRenderMacCocoaImpl() {
   ReleaseOCObject(&container_);
 }
 
+void VideoRenderMacCocoaImpl::EmptyContainer(void* container) {
+  @autoreleasepool {
+    for (CocoaRenderView* child in RenderViewsIn(ViewOf(container))) VideoRenderNSOpenGL::Empty(child);
+  }
+}
+
 int32_t VideoRenderMacCocoaImpl::Init() {
   std::scoped_lock hold(lock_);
   Trace::Add(kTraceDebugInfo, kTraceVideoRenderer, id_, "%s:%d", __func__, __LINE__);

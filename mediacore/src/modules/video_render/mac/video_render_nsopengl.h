@@ -22,6 +22,8 @@ class VideoRenderNSOpenGL {
   // In full screen the view moves into a window of its own for as long as this lives.
   VideoRenderNSOpenGL(CocoaRenderView* view, bool full_screen, int32_t id);
   ~VideoRenderNSOpenGL();
+  // For a view that no renderer has.
+  static void Empty(CocoaRenderView* view);
 
   int32_t Init();
   // The channels show again from their next frames on.

@@ -37,6 +37,17 @@ VideoRenderNSOpenGL::~VideoRenderNSOpenGL() {
   DeleteTextures();
 }
 
+void VideoRenderNSOpenGL::Empty(CocoaRenderView* view) {
+  RenderTarget target;
+  target.context = Retain([view nsOpenGLContext]);
+  if (!target.context.get()) return;  // nothing was ever drawn
+  const ScopedCurrentContext current(target);
+  const ScopedRenderLock hold(view);
+  glClearColor(0, 0, 0, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+  [target.context.get() flushBuffer];
+}
+
 int32_t VideoRenderNSOpenGL::Init() { return StartUpdates() ? 0 : -1; }
 
 void VideoRenderNSOpenGL::ChangeWindow(CocoaRenderView* view) {

@@ -109,7 +109,14 @@ void FrameRateControl::TrackOfferedRate(uint32_t now_ms) {
       [&](const Arrival& arrival) { return arrival.time_ms == 0 || now_ms - arrival.time_ms > 1000; });
   if (oldest == limiter_history.end() || oldest->time_ms == 0) return;
 
-  const float rate = (oldest - limiter_history.begin()) * 1000.0f / (now_ms - oldest->time_ms);
+  // Without the longest interval: a camera that has paused isn't slow.
+  const auto others = oldest - limiter_history.begin() - 1;
+  if (others == 0) return;
+  uint32_t longest_ms = 0;
+  for (auto arrival = limiter_history.begin(); arrival != oldest; ++arrival) {
+    longest_ms = std::max(longest_ms, arrival->time_ms - std::next(arrival)->time_ms);
+  }
+  const float rate = others * 1000.0f / (now_ms - oldest->time_ms - longest_ms);
   f_fps_input = f_fps_config - rate >= 0.2 * f_fps_config ? rate : f_fps_config;
   if (f_fps_input < f_fps_ceiling - 1) {
     f_fps_ceiling -= 1;

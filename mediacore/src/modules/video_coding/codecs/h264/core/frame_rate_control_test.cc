@@ -43,6 +43,14 @@ TEST_F(FrameRateControlTest, FollowsASlowCamera) {
   EXPECT_EQ(control_.fps_numerator(), 15);
 }
 
+TEST_F(FrameRateControlTest, CodesEveryPictureAfterAPause) {
+  Offer(40, 67, 20);
+  for (const int pause_ms : {300, 1200, 5000}) {
+    EXPECT_EQ(Offer(1, pause_ms, 20), 1);
+    EXPECT_EQ(Offer(40, 67, 20), 40) << pause_ms;
+  }
+}
+
 TEST_F(FrameRateControlTest, GivesUpTheFrameRateFirstAndThenTheSize) {
   Offer(8, 67, 41);
   EXPECT_EQ(control_.fps_numerator(), 13);
