@@ -183,10 +183,9 @@ int VideoEngineImpl::setFecMode(int mode, int parameter) {
 void VideoEngineImpl::enableLocalVideoSend(bool enable) {
   const auto hold = serialised();
   videoTrace(kTraceInfo, "%s: enable=%d", __func__, enable);
-  const bool begins = enable && !m_sender.isEnabled();
   m_sender.setEnabled(enable);
   // In a call the encoder goes by what the receivers have confirmed; in a broadcast they'd wait for seconds.
-  if (begins && !g_tv_fec) RequestEncodeKeyFrame();
+  if (enable && !g_tv_fec) RequestEncodeKeyFrame();
   m_context.report(enable ? VideoStatus::kSendingOn : VideoStatus::kSendingOff);
 }
 

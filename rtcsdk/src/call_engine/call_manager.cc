@@ -66,6 +66,9 @@ void CallManager::connectSignals() {
           : announceMute(m_audioMuteNotice, PeerUnmuteAudio());
   });
   parameters.video.muteMe.setListener([this](bool muted) {
+    // The viewers of a broadcast missed pictures: the media engine begins anew with a key frame.
+    MediaEngineControl* media = m_context.mediaEngine();
+    if (media && !muted && !m_context.isLiveAudience()) media->muteLocalVideo(false);
     muted ? announceMute(m_videoMuteNotice, PeerMuteVideo())
           : announceMute(m_videoMuteNotice, PeerUnmuteVideo());
   });

@@ -349,6 +349,8 @@ TEST_F(CallManagerTest, MutedMediaStaysHere) {
   manager().sendAudioPacket(silence);
   EXPECT_THAT(sent.video, SizeIs(1));
   EXPECT_THAT(sent.messages, IsEmpty());
+  EXPECT_CALL(*media, muteLocalVideo(false));
+  set(R"({"rtc.video.mute_me": false})");
 
   EXPECT_CALL(*media, onAudioPacket(_)).Times(0);
   settings().audio.mutePeers.set(true);

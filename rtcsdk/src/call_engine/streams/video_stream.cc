@@ -72,7 +72,8 @@ void VideoStream::measureResend(uint32_t roundTripMs) {
 bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
   const uint16_t seq = packet.seq;
   const int age = static_cast<int16_t>(m_newestSeq - seq);
-  if (!isResent && steadyMs() - m_newestMs > kMaxSilenceMs) m_isEmpty = true;
+  const bool afterSilence = !isResent && steadyMs() - m_newestMs > kMaxSilenceMs;
+  if (afterSilence && (age >= 0 || !isSoonAfterNewest(packet))) m_isEmpty = true;
   if (!m_isEmpty && age >= 0 && age < kMaxAge) {
     if (age >= static_cast<int>(m_window.size())) return false;
     Slot& slot = m_window[m_window.size() - 1 - age];
@@ -88,6 +89,11 @@ bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
   ++m_received;
   m_receivedFresh += !isResent;
   return true;
+}
+
+// At most one frame lies between: a slow stream has such silences all the time.
+bool VideoStream::isSoonAfterNewest(const VideoLinkPacket& packet) const {
+  return packet.framePackets && m_newest.framePackets && packet.frameNumber - m_newest.frameNumber <= 2;
 }
 
 void VideoStream::moveWindowTo(const VideoLinkPacket& packet) {

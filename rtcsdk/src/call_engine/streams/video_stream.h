@@ -43,6 +43,7 @@ class VideoStream {
   };
 
   bool addPacket(const VideoLinkPacket& packet, bool isResent);
+  bool isSoonAfterNewest(const VideoLinkPacket& packet) const;
   void moveWindowTo(const VideoLinkPacket& packet);
   void passOverOtherStream(const VideoLinkPacket& packet, size_t gap);
   void measureResend(uint32_t roundTripMs);

@@ -174,6 +174,20 @@ TEST_F(LiveVideoTest, DoesNotMissThePacketsOfTheOtherStream) {
   EXPECT_THAT(requests, ElementsAre(std::set<uint16_t>{12, 20, 23, 24, 25, 26, 27, 28, 29}));
 }
 
+TEST_F(LiveVideoTest, AsksForWhatASlowStreamLost) {
+  VideoStream stream(call, kStreamType, kUser);
+  const auto receive = [&](uint16_t seq, uint32_t frame) {
+    VideoLinkPacket first = packet(seq);
+    first.frameNumber = frame;
+    first.framePackets = 2;
+    EXPECT_TRUE(stream.onPacket(first));
+    run(1500);
+  };
+  receive(10, 1);  // 11 is lost
+  receive(12, 2);
+  EXPECT_THAT(requests.at(0), ElementsAre(11));
+}
+
 TEST_F(LiveVideoTest, HoldsPlayoutBackStepByStep) {
   {
     VideoStream stream(call, kStreamType, kUser);

@@ -38,7 +38,7 @@ bool VCMDecodingState::ContinuousFrame(const VCMFrameBuffer& frame) const {
 
 bool VCMDecodingState::MissesFrameBefore(const VCMFrameBuffer& frame) const {
   const bool numbered = HasPictureIds(frame.session()) || StepTo(frame) > 0;
-  return !initial_ && numbered && !ContinuousFrame(frame);
+  return !initial_ && numbered && !ContinuousFrame(frame) && !IsNextFrame(frame);
 }
 
 void VCMDecodingState::UpdateOldPacket(const VCMPacket& packet) {

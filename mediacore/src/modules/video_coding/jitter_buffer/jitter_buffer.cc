@@ -12,6 +12,8 @@ namespace {
 
 // Beyond this, the sender must have started again with other timestamps.
 constexpr int kMaxOldPacketsInARow = 300;
+// After a longer silence nobody asks for what was missed.
+constexpr uint32_t kMaxSilenceTicks = 90'000;
 
 }  // namespace
 
@@ -235,15 +237,23 @@ std::optional<uint32_t> VCMJitterBuffer::NextMaybeIncompleteTimestamp() {
 
 std::optional<uint32_t> VCMJitterBuffer::NextIntactTimestamp() const {
   std::scoped_lock hold(lock_);
-  const auto is_intact = [this](const FrameSlot& frame) {
-    if (frame->GetState() != kStateComplete) return false;
-    if (frame->IsKeyFrame()) return true;
-    const bool follows_incomplete =
-        !incomplete_.empty() && IsNewer(frame->TimeStamp(), incomplete_.front().TimeStamp());
-    return !follows_incomplete && !state_.decoded.MissesFrameBefore(*frame);
+  if (OldestFrameIsComplete() && !MayStillGetEarlier(decodable_.front())) {
+    return decodable_.front().TimeStamp();
+  }
+  const auto key_frame = std::ranges::find_if(decodable_, [](const FrameSlot& frame) {
+    return frame->IsKeyFrame() && frame->GetState() == kStateComplete;
+  });
+  return key_frame == decodable_.end() ? std::nullopt : std::optional((*key_frame)->TimeStamp());
+}
+
+// Whether something that the frame builds on is missing, and may be sent again.
+bool VCMJitterBuffer::MayStillGetEarlier(const VCMFrameBuffer& frame) const {
+  if (frame.IsKeyFrame()) return false;
+  const auto is_shortly_before = [&](uint32_t timestamp) {
+    return IsNewer(frame.TimeStamp(), timestamp) && frame.TimeStamp() - timestamp <= kMaxSilenceTicks;
   };
-  const auto found = std::ranges::find_if(decodable_, is_intact);
-  return found == decodable_.end() ? std::nullopt : std::optional((*found)->TimeStamp());
+  return std::ranges::any_of(incomplete_, is_shortly_before, &VCMFrameBuffer::TimeStamp) ||
+         (is_shortly_before(state_.decoded.time_stamp()) && state_.decoded.MissesFrameBefore(frame));
 }
 
 bool VCMJitterBuffer::CompleteSequenceWithNextFrame() {

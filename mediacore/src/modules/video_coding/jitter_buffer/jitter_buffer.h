@@ -62,7 +62,7 @@ class VCMJitterBuffer {
   std::optional<uint32_t> NextCompleteTimestamp(uint32_t max_wait_ms);
   // The same for an incomplete frame, where errors are allowed and a later frame has begun to arrive.
   std::optional<uint32_t> NextMaybeIncompleteTimestamp();
-  // Of the oldest complete frame for which nothing is missing: the next one, or a later key frame.
+  // Of the oldest complete frame that needs nothing more: the next one, or a later key frame.
   std::optional<uint32_t> NextIntactTimestamp() const;
   // False when decoding can only go on with errors.
   bool CompleteSequenceWithNextFrame();
@@ -129,6 +129,7 @@ class VCMJitterBuffer {
   bool IsContinuous(const VCMFrameBuffer& frame) const;
   void FindAndInsertContinuousFrames(const VCMFrameBuffer& new_frame);
   bool OldestFrameIsComplete() const;
+  bool MayStillGetEarlier(const VCMFrameBuffer& frame) const;
   void UpdateAveragePacketsPerFrame(size_t packets);
   void CleanUpOldOrEmptyFrames();
 

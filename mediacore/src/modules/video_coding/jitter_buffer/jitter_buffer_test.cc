@@ -329,13 +329,13 @@ class GapTest : public testing::Test {
  protected:
   GapTest() {
     receiver_.Initialize();
-    Insert(1, kKey);
+    Insert(1, kKey | kWhole);
     EXPECT_EQ(Next(), 1);
   }
 
-  // Each frame is one packet.
-  void Insert(uint32_t frame, int flags = 0) {
-    VrtcRTPHeader header = Header(static_cast<uint16_t>(frame), frame * 6000, kH264 | kWhole | flags);
+  void Insert(uint32_t frame, int flags = kWhole) { Insert(static_cast<uint16_t>(frame), frame, flags); }
+  void Insert(uint16_t number, uint32_t frame, int flags) {
+    VrtcRTPHeader header = Header(number, frame * 6000, kH264 | flags);
     header.video.codec_header.h264.frame_number = frame;
     receiver_.InsertPacket(VCMPacket(Bytes(10), header));
   }
@@ -366,8 +366,23 @@ TEST_F(GapTest, AFrameWaitsForTheOneBeforeIt) {
 TEST_F(GapTest, AKeyFrameEndsTheWait) {
   TickTime::AdvanceFakeClock(200);
   Insert(3);
-  Insert(4, kKey);
+  Insert(4, kKey | kWhole);
   TickTime::AdvanceFakeClock(200);
+  EXPECT_EQ(Next(), 4);
+}
+
+TEST_F(GapTest, WhatWasMissedInALongSilenceIsNotAwaited) {
+  Insert(2, kFirst);
+  TickTime::AdvanceFakeClock(1300);
+  Insert(20);
+  TickTime::AdvanceFakeClock(50);
+  EXPECT_EQ(Next(), 20);
+}
+
+// A sender may leave out frames, and count them.
+TEST_F(GapTest, OnlyMissingPacketsLeaveAGap) {
+  TickTime::AdvanceFakeClock(200);
+  Insert(2, 4, kWhole);
   EXPECT_EQ(Next(), 4);
 }
 
