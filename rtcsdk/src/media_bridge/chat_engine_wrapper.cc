@@ -53,7 +53,9 @@ ChatEngineWrapper::ChatEngineWrapper(CallContext& context)
       m_audioQueue(context.engineContext().networkEngine().eventBase(), EventPriority::kAudioTask, runTask,
                    kMaxTasks),
       m_videoQueue(context.engineContext().networkEngine().eventBase(), EventPriority::kVideoTask, runTask,
-                   kMaxTasks) {
+                   kMaxTasks),
+      m_videoSpreader(context.engineContext().networkEngine(),
+                      [this](VideoLinkPacket& packet) { sendOnLinks(packet); }) {
   RtcContext& engine = context.engineContext();
   engine.parameterRegistry().registerPrefixHandler(kParameterPrefix, this);
   connectSignals();
@@ -207,7 +209,7 @@ void ChatEngineWrapper::endCall() {
   if (m_context.parameters().video.preview()) {
     if (m_videoEngine && m_chatEngine)
       m_chatEngine->setBoolParameter("che.video.peer.stop_all_renders", true);
-    stopWorker(m_videoWorker, m_videoQueue);
+    stopVideoPackets();
   } else {
     stopVideo();
   }

@@ -13,6 +13,7 @@
 #include "common/signal.h"
 #include "context/call_services.h"
 #include "context/parameter_registry.h"
+#include "media_bridge/video_spreader.h"
 #include "mediacore/i_chat_engine.h"
 #include "network/timer.h"
 #include "protocol/link_packet.h"
@@ -102,9 +103,11 @@ class ChatEngineWrapper final : public MediaEngineControl,
 
   // --- Packets and reports (chat_engine_wrapper_packets.cc)
   void sendVideo(bool on);
+  void sendOnLinks(VideoLinkPacket& packet);
   PacketProcessor* packetProcessor() const;
   void startWorker(std::unique_ptr<AsyncTaskWorker>& worker, const char* name);
   void stopWorker(std::unique_ptr<AsyncTaskWorker>& worker, TaskQueue& queue);
+  void stopVideoPackets();
   void playAudio(AudioLinkPacket& packet);
   int playVideo(const VideoLinkPacket& packet);
   void reportAudio(uint32_t uid, const media::JitterStatistics& statistics, uint64_t timeMs);
@@ -161,6 +164,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   CallContext& m_context;
   TaskQueue m_audioQueue;  // from the media engine's threads to the engine thread
   TaskQueue m_videoQueue;
+  VideoSpreader m_videoSpreader;
   std::unique_ptr<Timer> m_callTimer;
   // Received packets pass the packet processor on threads of their own; null while there is none.
   std::unique_ptr<AsyncTaskWorker> m_audioWorker;

@@ -14,6 +14,8 @@
 namespace vocta::rtc {
 namespace {
 
+constexpr int kHarmlessLoss = 2;  // percent; radio links lose as much now and then
+
 std::string bytes(const void* data, size_t length) { return {static_cast<const char*>(data), length}; }
 
 // With room for the encryption, which must not move the payload.
@@ -105,6 +107,11 @@ void ChatEngineWrapper::stopWorker(std::unique_ptr<AsyncTaskWorker>& worker, Tas
   worker.reset();
 }
 
+void ChatEngineWrapper::stopVideoPackets() {
+  stopWorker(m_videoWorker, m_videoQueue);
+  m_videoSpreader.clear();
+}
+
 // --- Out
 
 int ChatEngineWrapper::sendPacket(const void* payload, uint16_t length, uint32_t payloadType, int kind,
@@ -150,11 +157,13 @@ int ChatEngineWrapper::sendVideoPacket(const PacketInfo& info) {
   packet->version = static_cast<uint8_t>(info.version);
   PacketProcessor* processor = packetProcessor();
   if (processor && processor->onVideoPacket(*packet)) return 0;
-  m_videoQueue.push([this, packet] {
-    stamp(*packet);
-    if (ICallManager* call = m_context.callManager()) call->sendVideoPacket(*packet);
-  });
+  m_videoQueue.push([this, packet] { m_videoSpreader.add(packet); });
   return 0;
+}
+
+void ChatEngineWrapper::sendOnLinks(VideoLinkPacket& packet) {
+  stamp(packet);
+  if (ICallManager* call = m_context.callManager()) call->sendVideoPacket(packet);
 }
 
 int ChatEngineWrapper::sendVideoRtcpPacket(uint32_t uid, const void* data, uint16_t length, bool toServer) {
@@ -296,6 +305,8 @@ void ChatEngineWrapper::onVideoStat(const LocalVideoStat& local, const RemoteVid
 void ChatEngineWrapper::reportVideo(const std::shared_ptr<VideoStatsReport>& report) {
   IPeerManager* peers = m_context.peerManager();
   if (!peers) return;
+  const bool losesAll = peers->peerCount() && !report->raw.rttMs;  // nobody has confirmed a picture
+  m_videoSpreader.setLossy(losesAll || report->raw.lossPercent > kHarmlessLoss);
   std::erase_if(report->remotes, [&](VideoStatsReport::Remote& remote) {
     if (!peers->hasVideoMark(remote.uid, remote.hasVideoMark)) return true;
     peers->getVideoStreamType(remote.uid, remote.streamType);

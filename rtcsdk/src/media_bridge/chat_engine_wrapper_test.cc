@@ -699,6 +699,38 @@ TEST_F(VideoBridgeTest, PicturesLeaveOnlyAsThePacketProcessorLeavesThem) {
   processor = nullptr;
 }
 
+TEST_F(VideoBridgeTest, LargePicturesAreSpreadWhilePacketsAreLost) {
+  join();
+  int sent = 0;
+  ON_CALL(*manager, sendVideoPacket(_)).WillByDefault([&](VideoLinkPacket&) { ++sent; });
+  const std::string content(1100, 'p');
+  media::IVideoListener::PacketInfo packet = picture();
+  packet.data = content.data();
+  packet.length = static_cast<uint16_t>(content.size());
+  const auto sendLargePicture = [&](size_t peerCount, int rttMs, int lossPercent) {
+    ON_CALL(*peers, peerCount()).WillByDefault(Return(peerCount));
+    media::IVideoListener::LocalVideoStat stat;
+    stat.rttMs = rttMs;
+    stat.lossPercent = lossPercent;
+    listener->onVideoStat(stat, nullptr, 0);
+    run(10);
+    sent = 0;
+    for (int i = 0; i < 20; ++i) listener->sendVideoPacket(packet);
+    run(10);
+    return sent;
+  };
+  EXPECT_EQ(sendLargePicture(0, 0, 0), 20);
+  EXPECT_EQ(sendLargePicture(1, 50, 2), 20);
+  EXPECT_LT(sendLargePicture(1, 50, 3), 20);
+  run(300);
+  EXPECT_EQ(sent, 20);
+  EXPECT_LT(sendLargePicture(1, 0, 0), 20) << "nobody has confirmed a picture";
+  const int sentBefore = sent;
+  call().signals().videoEnabled(false);
+  run(300);
+  EXPECT_EQ(sent, sentBefore);
+}
+
 TEST_F(VideoBridgeTest, TellsHowVideoGoes) {
   join();
   ON_CALL(*peers, hasVideoMark(kPeer, _)).WillByDefault(DoAll(testing::SetArgReferee<1>(true), Return(true)));

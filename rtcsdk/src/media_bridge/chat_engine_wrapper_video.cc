@@ -136,7 +136,7 @@ int ChatEngineWrapper::stopVideo() {
     m_videoEngine->stopLocalRender();
     m_chatEngine->setBoolParameter("che.video.peer.stop_all_renders", true);
   }
-  stopWorker(m_videoWorker, m_videoQueue);
+  stopVideoPackets();
   if (wasRunning) {
     m_context.engineContext().eventNotifier().onMediaEngineEvent(kEventVideoStopped, "video disabled");
   }

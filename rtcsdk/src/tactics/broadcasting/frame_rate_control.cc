@@ -15,7 +15,9 @@ struct Tier {
   uint32_t holdMs;
 };
 constexpr uint32_t kAlways = 0;
-constexpr uint32_t kHarmlessLoss = 2;  // percent; radio links lose as much now and then
+constexpr uint32_t kHarmlessLoss = 2;   // percent; radio links lose as much now and then
+constexpr uint32_t kPixelsPerBit = 50;  // of the coarsest pictures
+constexpr uint64_t kSwingMs = 20000;    // in which the target of a full line goes up and down
 
 // The first row that holds is the tier. Small pictures that find none keep the profile's own rate.
 // clang-format off
@@ -98,19 +100,20 @@ uint32_t FrameRateControl::resolutionClass() const {
   return size == std::end(kControlledSizes) ? 0 : size->resolutionClass;
 }
 
-// The encoder fits the profile's frames into whatever the line carries. Losses are counted over many packets,
-// so they may be long over: a target that grows says that the line has room again. It also sways by a few
-// percent where packets are lost all the time.
-bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) {
-  const bool grows = 8 * uint64_t{targetKbps} > 9 * uint64_t{std::exchange(m_targetKbps, targetKbps)};
+// The encoder fits the profile's frames into whatever the line carries, as long as there is a little for
+// each. On a full line the target goes up and down, and it doesn't tell a line that is wide again from one
+// that will soon be full: so only a target that stays too low counts.
+bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetKbps, uint64_t nowMs) {
+  const uint64_t leastBits = uint64_t{pixels()} * static_cast<uint32_t>(m_profile.frameRate) / kPixelsPerBit;
+  if (uint64_t{targetKbps} * 1000 >= leastBits) m_borneUntilMs = nowMs + kSwingMs;
   const History<uint32_t>& loss = videoLink.txLoss();
-  return !loss.empty() && (grows || loss.newest() <= kHarmlessLoss);
+  return !loss.empty() && (nowMs < m_borneUntilMs || loss.newest() <= kHarmlessLoss);
 }
 
 std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint32_t targetKbps,
                                                 uint64_t nowMs) {
   if (!resolutionClass()) return std::nullopt;
-  if (bearsProfile(videoLink, targetKbps)) {
+  if (bearsProfile(videoLink, targetKbps, nowMs)) {
     m_level = 1;
     m_holdUntilMs = nowMs;
     const bool isSent = std::exchange(m_frameRate, m_profile.frameRate) == m_profile.frameRate;

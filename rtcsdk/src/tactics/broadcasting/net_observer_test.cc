@@ -63,9 +63,12 @@ TEST_F(BroadcastingTest, KeepsTheProfilesFrameRateWhereTheLineBearsThat) {
   linkSamples(15, {});
   EXPECT_THAT(videoReports(8, 200), IsEmpty()) << "nothing is lost";
   linkSamples(1, {.videoTxLoss = 5});
-  EXPECT_THAT(videoReports(1, 200), ElementsAre(5));
-  EXPECT_THAT(videoReports(1, 200, 100), ElementsAre(30)) << "there is room again";
-  EXPECT_THAT(videoReports(1, 200, 112), ElementsAre(5));
+  EXPECT_THAT(videoReports(1, 200, 139), IsEmpty()) << "there are enough bits for each frame";
+  wait(19'900);
+  EXPECT_THAT(videoReports(1, 200, 138), IsEmpty()) << "a full line's target goes up and down";
+  wait(100);
+  EXPECT_THAT(videoReports(1, 200, 138), ElementsAre(5));
+  EXPECT_THAT(videoReports(1, 200, 139), ElementsAre(30)) << "there is room again";
 }
 
 TEST_F(BroadcastingTest, UnusualSizesAreLeftAloneAndListenersHaveNoEngine) {

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+
 #include "common_video/video_mode.h"
 #include "profile/device_profile.h"
 #include "testing/transport/transport_tools.h"
@@ -156,6 +158,19 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
     Decide({.bandwidth_kbps = 150, .delay_trend_ms = -101});
     EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), after);
   }
+}
+
+TEST_F(BcManagerTest, TellsAFullLineWithoutAQueueFromALossyOne) {
+  const auto estimate_on = [&](auto lost_share) {
+    manager_.Reset();
+    for (const int sent : {250, 200, 230, 210, 260, 300, 280, 320, 350}) {
+      const double loss = lost_share(sent);
+      Decide({.bandwidth_kbps = static_cast<uint16_t>(std::lround(sent * (1 - loss))), .loss = loss});
+    }
+    return manager_.GetEstMaxVideoBandwidth();
+  };
+  EXPECT_EQ(estimate_on([](int sent) { return 1 - 180.0 / sent; }), 135u);
+  EXPECT_GT(estimate_on([](int sent) { return sent % 20 ? 0.25 : 0.15; }), 300u);
 }
 
 TEST_F(BcManagerTest, TakesALastingDelayAsNormalAtALowRate) {

@@ -114,6 +114,10 @@ void SendRateControl::Reset(int64_t now_ms) {
 }
 
 void SendRateControl::OnReport(const NetworkReport& report) {
+  // The first one measures little more than a key frame.
+  if (!first_check && report.loss < 1) {
+    loss_trend.Add(report.bandwidth_kbps / (1 - report.loss) + static_cast<double>(resent_rate), report.loss);
+  }
   network.bandwidth = Headroom() + report.bandwidth_kbps;
   network.last_loss = report.loss;
   network.smoothed_loss = SmoothLoss(network.smoothed_loss, report.loss);
@@ -157,8 +161,8 @@ void SendRateControl::StartEstimate() {
 // What arrives much more slowly than it was captured fills a queue, unless it's only jitter, which leaves the
 // round trip alone. Loss may be the way's own, and so may a long round trip: a queue overflows when packets
 // are lost while the delay has grown. A long one that loses nothing yet would stay as long at the reported
-// rate. One that was full when the first delays were measured shows no growth: very heavy loss on a long way
-// gives it away.
+// rate. One that was full when the first delays were measured shows no growth, nor does a short one: losses
+// that grow with what is sent give it away, or very heavy ones on a long way.
 bool SendRateControl::HasFullQueue() const {
   const int64_t excess_ms = DelayExcess();
   const bool waits = round_trip.latest() > round_trip.minimum() + kFullQueueMs;
@@ -166,7 +170,8 @@ bool SendRateControl::HasFullQueue() const {
   // broadcast, which has no parity: each loss is a hole, and sending it again makes the queue longer.
   const bool overflows =
       network.smoothed_loss > kOverflowLoss || (waits && (IsBroadcast() || estimate < kNarrowEstimate));
-  return (waits && network.rate_deviation < -kFillingPercent) || (overflows && excess_ms > kFullQueueMs) ||
+  return (network.last_loss > kOverflowLoss && loss_trend.FollowsRate()) ||
+         (waits && network.rate_deviation < -kFillingPercent) || (overflows && excess_ms > kFullQueueMs) ||
          (excess_ms > kLongQueueMs && (!round_trip.HasAverage() || HasLongQueue(round_trip))) ||
          (network.smoothed_loss > kOverloadLoss && round_trip.latest() > kLongRoundTripMs);
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "modules/rtp_rtcp/back_channel/loss_trend.h"
 #include "modules/rtp_rtcp/back_channel/messages.h"
 #include "modules/rtp_rtcp/back_channel/round_trip_delay.h"
 #include "modules/rtp_rtcp/back_channel/uplink_freeze.h"
@@ -51,6 +52,7 @@ struct SendRateControl {
 
   Settings settings;
   Network network;
+  LossTrend loss_trend;
   RoundTripDelay round_trip;
   UplinkFreeze freeze;
   int32_t audio_bitrate_headroom = 0;  // bit/s
