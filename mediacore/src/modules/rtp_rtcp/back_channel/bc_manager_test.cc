@@ -160,6 +160,16 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
   }
 }
 
+TEST_F(BcManagerTest, LeavesALowBeginningSoonUnlessTheLineWasFull) {
+  for (const auto& [grown_ms, estimate] : {std::pair(0, 347u), {101, 254u}}) {
+    manager_.Reset();
+    Decide({.bandwidth_kbps = 300});
+    Decide({.bandwidth_kbps = 100, .delay_trend_ms = static_cast<int16_t>(-grown_ms)});
+    for (int report = 0; report < 3; ++report) Decide({.bandwidth_kbps = 100});
+    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), estimate) << grown_ms;
+  }
+}
+
 TEST_F(BcManagerTest, TellsAFullLineWithoutAQueueFromALossyOne) {
   const auto estimate_on = [&](auto lost_share) {
     manager_.Reset();

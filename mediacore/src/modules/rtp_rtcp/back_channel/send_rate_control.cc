@@ -27,6 +27,7 @@ constexpr int64_t kLongRoundTripMs = 400;
 constexpr int64_t kVoiceRate = 45;
 constexpr int32_t kSteadyPercent = 2;
 constexpr int64_t kRebaseStepMs = 30;
+constexpr int64_t kUntriedGrowth = 3;
 constexpr int32_t kVgaPixels = 640 * 480;
 // The part of the estimate that is sent. Single precision on purpose: 300 has to give 270.
 constexpr float kUsedShare = 0.9f;
@@ -182,8 +183,12 @@ bool SendRateControl::IsStrained() const {
 
 void SendRateControl::FollowDelay() {
   const int64_t excess_ms = DelayExcess();
+  was_full |= excess_ms > kFullQueueMs || HasFullQueue();
   if (round_trip.latest() < round_trip.minimum() + 110) {
-    estimate = Increased(estimate, excess_ms);
+    // The first report may have measured a careful start, and most lines carry more than that.
+    const bool untried = !was_full && estimate < kNarrowEstimate && !IsBroadcast();
+    const int64_t growth = Increased(estimate, excess_ms) - estimate;
+    estimate += untried ? kUntriedGrowth * growth : growth;
   } else if (HasLongQueue(round_trip)) {
     estimate = Decreased(estimate, network.bandwidth, excess_ms, kLongQueueDecreases);
   } else if (HasGrowingQueue(round_trip)) {

@@ -61,6 +61,7 @@ struct SendRateControl {
   int64_t target_send_rate = 0;
   int64_t target_bitrate = 0;  // the send rate without parity
   bool first_check = true;
+  bool was_full = false;     // the line, as far as can be told
   bool below_floor = false;  // of broadcasts
   bool restore_pending = false;
 
