@@ -273,23 +273,46 @@ TEST_F(VideoEngineTest, SmallViewsAskForSmallStreams) {
   EXPECT_EQ(timesHeard("stream 1 of 7"), 0);
 }
 
+// While it lives, the application's.
+struct FrameObserver : IVideoFrameObserver {
+  explicit FrameObserver(bool keepsFrames) : keepsFrames(keepsFrames) { ExternalVideoFrameObserver = this; }
+  ~FrameObserver() { ExternalVideoFrameObserver = nullptr; }
+  bool deliverCapturedFrame(ExternalVideoFrame&) override { return ++captured > 0; }
+  bool deliverRemoteFrame(uint32_t uid, ExternalVideoFrame& frame) override {
+    const uint8_t* const planes[] = {frame.yBuffer, frame.uBuffer, frame.vBuffer};
+    const int strides[] = {frame.yStride, frame.uStride, frame.vStride};
+    if (uid == 7) decoded = pictures::ReadNumber({frame.width, frame.height, planes, strides}).value_or(0);
+    return keepsFrames;
+  }
+  const bool keepsFrames;
+  std::atomic<int> captured = 0;
+  std::atomic<int> decoded = 0;  // the last one's number
+};
+
 TEST_F(VideoEngineTest, TheObserverSeesAndDropsDecodedFrames) {
-  struct Observer : IVideoFrameObserver {
-    bool deliverCapturedFrame(ExternalVideoFrame&) override { return ++captured > 0; }
-    bool deliverRemoteFrame(uint32_t uid, ExternalVideoFrame& frame) override {
-      if (uid == 7 && frame.width == 320) ++decoded;
-      return false;
-    }
-    std::atomic<int> captured = 0, decoded = 0;
-  } observer;
-  ExternalVideoFrameObserver = &observer;
+  const FrameObserver observer(false);
   startCall();
   EXPECT_TRUE(runUntil([&] { return observer.decoded >= 3; }));
   video()->terminate();
-  ExternalVideoFrameObserver = nullptr;
   EXPECT_EQ(observer.captured, 0);
   EXPECT_EQ(video().seen(7).frames, 0);
   EXPECT_EQ(timesHeard("decoded 7"), 0);
+}
+
+TEST_F(VideoEngineTest, ANewRendererShowsThePictureThatWaitedForTheVoice) {
+  const FrameObserver observer(true);
+  startCall();
+  ASSERT_TRUE(seesMore(7));
+  video()->setVideoMinimumPlayout(7, 1000);
+  const int last = m_number + 1;
+  m_shoot = [&] {
+    if (m_number < last) video().deliver(pictures::MovingBox(320, 180, ++m_number));
+  };
+  ASSERT_TRUE(runUntil([&] { return observer.decoded == last; }));
+  video()->EnableRemoteVideo(7, false);
+  video()->EnableRemoteVideo(7, true);
+  EXPECT_TRUE(runUntil([&] { return ReadNumber(video().seen(7).last.picture) == last; }));
+  video()->terminate();
 }
 
 TEST_F(VideoEngineTest, ChangesOfRoleKeepListenerAndViews) {
