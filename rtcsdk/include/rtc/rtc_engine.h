@@ -67,7 +67,8 @@ struct VideoCanvas {
 class IRtcEngine {
  public:
   // Ends the engine and its call; the engine is gone when this returns. With `sync`, the event handler hears
-  // nothing any more either; without, it must outlive the call that it may be in. Inside an event handler,
+  // nothing any more either, unless an event takes it more than two seconds: it may be waiting for this very
+  // thread. Then, and without `sync`, it must outlive the event that it may be in. Inside an event handler,
   // only `release(false)` may be called.
   virtual void release(bool sync) = 0;
 

@@ -1,3 +1,4 @@
+#include "common/clock.h"
 #include "context/call_context.h"
 #include "http_flv/http_flv_decoder.h"
 #include "http_flv/test_flv_sample.h"
@@ -19,6 +20,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static auto& context = *new RtcContext(nullptr, {});
   static auto& call = *new CallContext(context, "");
   static auto& decoder = *new HttpFlvDecoder(call);
+  setSteadyClock(+[] {
+    static uint64_t now = 0;
+    return now += 10'000;  // nothing comes too early
+  });
   if (size == 0) return 0;
   const size_t pieceSize = 1 + data[0];
   std::vector<uint8_t> stream = {'F', 'L', 'V', 1, 5, 0, 0, 0, 9, 0, 0, 0, 0};

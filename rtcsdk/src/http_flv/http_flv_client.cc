@@ -3,6 +3,7 @@
 #include "common/log.h"
 #include "context/call_context.h"
 #include "network/http_client.h"
+#include "network/network_engine.h"
 
 namespace vocta::rtc {
 namespace {
@@ -11,7 +12,10 @@ constexpr size_t kStreamReservation = 512'000;
 
 }  // namespace
 
-HttpFlvClient::HttpFlvClient(CallContext& context) : m_context(context), m_decoder(context) {
+HttpFlvClient::HttpFlvClient(CallContext& context)
+    : m_context(context),
+      m_decoder(context),
+      m_playTimer(context.engineContext().networkEngine().createTimer([this] { play(); }, 0, false)) {
   m_stream.reserve(kStreamReservation);
 }
 
@@ -31,6 +35,7 @@ int HttpFlvClient::startPlayingStream(const std::string& url) {
 
 int HttpFlvClient::stopPlayingStream() {
   m_http.reset();
+  m_playTimer->cancel();
   m_context.signals().playStreamState(false);
   m_decoder.reset();
   m_stream.clear();
@@ -69,8 +74,17 @@ void HttpFlvClient::receive() {
     log(kLogDebug, "read %zu bytes from buffer", m_stream.size());
   }
   m_decoder.initialize(m_stream);
+  play();
+}
+
+void HttpFlvClient::play() {
+  constexpr uint32_t kRetryMs = 20;
+  const HttpFlvDecoder::Result result = m_decoder.decode();
+  const bool isAhead = result == HttpFlvDecoder::kEarly;
+  if (isAhead) m_playTimer->restart(kRetryMs);
   // Anything else than FLV would only fill the buffer.
-  if (m_decoder.decode() == HttpFlvDecoder::kNotFlv) m_http.reset();
+  if (result == HttpFlvDecoder::kNotFlv) m_http.reset();
+  if (m_http) m_http->setReading(!isAhead);
 }
 
 }  // namespace vocta::rtc

@@ -11,8 +11,9 @@
 namespace vocta::rtc {
 
 class HttpClient;
+class Timer;
 
-// Plays a live stream that a server publishes as FLV over HTTP.
+// Plays a live stream or a recording that a server publishes as FLV over HTTP.
 class HttpFlvClient : public IPlayStreamClient {
  public:
   explicit HttpFlvClient(CallContext& context);
@@ -25,11 +26,13 @@ class HttpFlvClient : public IPlayStreamClient {
   void onChunk(int result);
   void onEnd(int result);
   void receive();
+  void play();
 
   CallContext& m_context;
   HttpFlvDecoder m_decoder;
   std::vector<uint8_t> m_stream;  // what the decoder hasn't used yet
   std::unique_ptr<HttpClient> m_http;
+  std::unique_ptr<Timer> m_playTimer;  // for what has come too early
 };
 
 }  // namespace vocta::rtc

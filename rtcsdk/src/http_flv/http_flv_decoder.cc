@@ -17,17 +17,17 @@ constexpr size_t kFrameReservation = 512'000;
 
 constexpr size_t kTagHeaderSize = 11;
 enum TagType { kAudioTag = 8, kVideoTag = 9 };
+constexpr int kConfiguration = 0;  // the packet type of both that comes before the frames
 
 // Video data: codec, packet type, three bytes of time, then the packet.
 constexpr size_t kVideoHeaderSize = 5;
-enum VideoPacketType { kParameterSets = 0, kUnits = 1 };
+enum VideoPacketType { kParameterSets = kConfiguration, kUnits = 1 };
 constexpr size_t kUnitLengthSize = 4;
 constexpr int kKeyFrameUnit = 5;
 
 // Audio data: codec in the upper half of the first byte, packet type, then the frame.
 constexpr size_t kAudioHeaderSize = 2;
 constexpr int kAac = 10;
-constexpr int kAudioConfig = 0;
 constexpr uint32_t kPacketSamples = 960;  // that each packet stands for
 
 uint32_t bigEndian(std::span<const uint8_t> bytes) {
@@ -35,6 +35,8 @@ uint32_t bigEndian(std::span<const uint8_t> bytes) {
   for (const uint8_t byte : bytes) value = value << 8 | byte;
   return value;
 }
+
+int typeOf(std::span<const uint8_t> tag) { return tag[0] & 0x1f; }
 
 template <class T>
 void putBigEndian(std::string& to, T value) {
@@ -50,6 +52,8 @@ HttpFlvDecoder::HttpFlvDecoder(CallContext& context) : m_context(context) {
 void HttpFlvDecoder::reset() {
   m_stream = nullptr;
   m_next = kFileHeader;
+  m_frameTimeMs = 0;
+  m_dueMs = 0;
   m_videoFrames = 0;
   m_audioFormat = {};
   m_hasRefusedAudio = false;
@@ -93,13 +97,35 @@ HttpFlvDecoder::Result HttpFlvDecoder::take(std::span<const uint8_t> item) {
     }
     log(kLogDebug, "[HTTP_FLV] flv: proxy drop flv header.");
   }
-  if (m_next == kTag) takeTag(item);
+  if (m_next == kTag) {
+    if (!isDue(item)) return kEarly;
+    takeTag(item);
+  }
   m_next = next().successor;
   return kConsumed;
 }
 
+// Frames follow each other as the stream's clock says: the player can't hold a whole recording, nor what a
+// live server sends at first.
+bool HttpFlvDecoder::isDue(std::span<const uint8_t> tag) {
+  constexpr int64_t kLongestPauseMs = 10'000;  // else the stream's clock was set
+  const int type = typeOf(tag);
+  const bool isFrame = (type == kAudioTag || type == kVideoTag) && tag.size() > kTagHeaderSize + 1 &&
+                       tag[kTagHeaderSize + 1] != kConfiguration;
+  if (!isFrame) return true;
+  const uint32_t timeMs = bigEndian(tag.subspan(4, 3)) | uint32_t{tag[7]} << 24;
+  const auto sinceLastMs = static_cast<int32_t>(timeMs - m_frameTimeMs);
+  uint64_t dueMs = m_dueMs + (std::abs(int64_t{sinceLastMs}) < kLongestPauseMs ? sinceLastMs : 0);
+  const uint64_t nowMs = steadyMs();
+  if (dueMs + kPlayoutDelayMs < nowMs) dueMs = nowMs;  // the player has run dry, or never played
+  if (dueMs > nowMs) return false;
+  m_frameTimeMs = timeMs;
+  m_dueMs = dueMs;
+  return true;
+}
+
 void HttpFlvDecoder::takeTag(std::span<const uint8_t> tag) {
-  const int type = tag[0] & 0x1f;
+  const int type = typeOf(tag);
   const std::span<const uint8_t> data = tag.subspan(kTagHeaderSize);
   if (data.empty()) return;
   if (type == kVideoTag) takeVideo(data);
@@ -182,6 +208,7 @@ void HttpFlvDecoder::sendFrame(bool isKeyFrame) {
 
   VideoLinkPacket packet;
   packet.uid = kPlayedStreamUid;
+  packet.isPlayedStream = true;
   packet.frameNumber = m_videoFrames;
   packet.framePackets = 1;
   packet.codec = kH264;
@@ -192,7 +219,7 @@ void HttpFlvDecoder::sendFrame(bool isKeyFrame) {
   payload.reserve(kHeaderSize + m_units.size());
   putBigEndian<uint16_t>(payload, 0x80ff);
   putBigEndian(payload, m_videoFrames);
-  putBigEndian(payload, static_cast<uint32_t>(wallClockMs() * kClockPerMs));
+  putBigEndian(payload, static_cast<uint32_t>(m_dueMs * kClockPerMs));
   putBigEndian<uint32_t>(payload, 0);
   putBigEndian<uint8_t>(payload, isKeyFrame ? 3 : 2);
   payload += m_units;
@@ -208,7 +235,7 @@ void HttpFlvDecoder::sendFrame(bool isKeyFrame) {
 void HttpFlvDecoder::takeAudio(std::span<const uint8_t> data) {
   if (data.size() < kAudioHeaderSize || data[0] >> 4 != kAac) return refuseAudio("audio data is not aac");
   const std::span<const uint8_t> packet = data.subspan(kAudioHeaderSize);
-  if (data[1] == kAudioConfig) {
+  if (data[1] == kConfiguration) {
     takeAudioFormat(packet);
   } else if (m_audioFormat.payload != 0) {
     takeAudioFrame(packet);
@@ -278,6 +305,7 @@ void HttpFlvDecoder::sendAudio(std::string_view header, std::span<const uint8_t>
   constexpr std::string_view kVoicePacketHeader = "\x30\x30\x10";  // of a packet with one frame
   AudioLinkPacket packet;
   packet.uid = kPlayedStreamUid;
+  packet.isPlayedStream = true;
   // Repeated numbers would mean silence, in which the jitter buffer doesn't keep its delay.
   packet.seq = static_cast<uint16_t>(m_audioPackets);
   packet.timestamp = m_audioPackets * kPacketSamples;

@@ -17,6 +17,7 @@ class HttpFlvDecoder {
     kConsumed = 0,
     kIncomplete = 1,  // the rest waits in the stream for more
     kNotFlv = 2,
+    kEarly = 3,  // the rest is for later; servers send a recording as fast as they can
   };
 
   explicit HttpFlvDecoder(CallContext& context);
@@ -38,6 +39,7 @@ class HttpFlvDecoder {
 
   const Item& next() const;
   Result take(std::span<const uint8_t> item);
+  bool isDue(std::span<const uint8_t> tag);
   void takeTag(std::span<const uint8_t> tag);
   void takeVideo(std::span<const uint8_t> data);
   void takeAudio(std::span<const uint8_t> data);
@@ -56,6 +58,8 @@ class HttpFlvDecoder {
   CallContext& m_context;
   std::vector<uint8_t>* m_stream = nullptr;
   ItemKind m_next = kFileHeader;
+  uint32_t m_frameTimeMs = 0;  // when the last frame was due, on the stream's clock
+  uint64_t m_dueMs = 0;        // and on the steady one
   uint16_t m_videoFrames = 0;
   // What the stream said of its sound. Until then it's taken for what other users send in this payload.
   struct AudioFormat {

@@ -13,8 +13,11 @@
 namespace vocta::rtc {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::Ge;
 using testing::IsEmpty;
+using testing::Le;
 using testing::NiceMock;
 using testing::Not;
 using testing::Pointwise;
@@ -65,14 +68,15 @@ std::string bigEndian(size_t value, int bytes) {
 
 const std::string kFileHeader = "FLV\x01\x05\0\0\0\x09\0\0\0\0"s;
 
-std::string tag(int type, const std::string& data) {
-  const std::string bytes = static_cast<char>(type) + bigEndian(data.size(), 3) + "\0\0\0\0\0\0\0"s + data;
+std::string tag(int type, const std::string& data, uint32_t timeMs = 0) {
+  const std::string time = bigEndian(timeMs, 3) + static_cast<char>(timeMs >> 24);
+  const std::string bytes = static_cast<char>(type) + bigEndian(data.size(), 3) + time + "\0\0\0"s + data;
   return bytes + bigEndian(bytes.size(), 4);
 }
-std::string video(char packetType, const std::string& packet) {
-  return tag(9, "\x17"s + packetType + "\0\0\0"s + packet);
+std::string video(char packetType, const std::string& packet, uint32_t timeMs = 0) {
+  return tag(9, "\x17"s + packetType + "\0\0\0"s + packet, timeMs);
 }
-std::string audio(const std::string& data) { return tag(8, data); }
+std::string audio(const std::string& data, uint32_t timeMs = 0) { return tag(8, data, timeMs); }
 std::string unit(const std::string& bytes) { return bigEndian(bytes.size(), 4) + bytes; }
 std::string parameterSets(const std::string& sps, const std::string& pps) {
   return video(0, "\x01\x42\x00\x1e\xff\xe1"s + bigEndian(sps.size(), 2) + sps + "\x01" +
@@ -289,8 +293,9 @@ TEST_F(HttpFlvClientTest, PlaysWhatAnotherProgramPublishes) {
   constexpr size_t kPiece = 700;
   for (size_t at = 0; at < sample.stream.size(); at += kPiece) publish(sample.stream.substr(at, kPiece));
   endStream();
-  ASSERT_TRUE(
-      runUntil(context->networkEngine(), [&] { return received.audio.size() >= sample.aacFrames.size(); }));
+  ASSERT_TRUE(runUntil(context->networkEngine(), [&] {
+    return received.audio.size() >= sample.aacFrames.size() && received.video.size() >= pictures.size();
+  }));
 
   std::vector<std::string> frames = received.frames();
   for (std::string& frame : frames) frame.erase(0, 1);
@@ -308,6 +313,26 @@ TEST_F(HttpFlvClientTest, PlaysWhatAnotherProgramPublishes) {
   for (size_t i = 0; i < sample.aacFrames.size(); ++i) {
     EXPECT_EQ(received.audio[i].payload.substr(kHeaders), sample.aacFrames[i]);
   }
+}
+
+// The player can't hold all of it. It is more than the sockets hold, so some waits at the server.
+TEST_F(HttpFlvClientTest, PlaysARecordingAtItsOwnPace) {
+  constexpr uint32_t kSeconds = 60;
+  constexpr size_t kFrameSize = 200'000;
+  constexpr uint32_t kClockSet = 0x12345678;  // in the middle
+  std::string recording = kFileHeader;
+  for (uint32_t i = 0; i < kSeconds; ++i) {
+    const uint32_t timeMs = 1000 * i + (i < kSeconds / 2 ? 0 : kClockSet);
+    recording += video(1, unit(std::string(kFrameSize, 'v')), timeMs) + audio("\xaf\x01voice", timeMs);
+  }
+  play();
+  publish(recording);
+  endStream();
+  ASSERT_TRUE(runUntil(context->networkEngine(), [&] { return !received.audio.empty(); }));
+  advance(context->networkEngine(), 10'000);
+  EXPECT_THAT(received.audio.size(), AllOf(Ge(10u), Le(12u)));
+  advance(context->networkEngine(), 60'000);
+  EXPECT_THAT(received.audio, SizeIs(Ge(kSeconds)));
 }
 
 TEST_F(HttpFlvClientTest, HearsNothingAfterTheStop) {

@@ -199,7 +199,7 @@ int ChatEngineWrapper::onAudioPacket(AudioLinkPacket& packet) {
     return 0;
   }
   runOn(m_audioWorker.get(), [this, copy = std::make_shared<AudioLinkPacket>(packet)] {
-    PacketProcessor* processor = packetProcessor();
+    PacketProcessor* processor = copy->isPlayedStream ? nullptr : packetProcessor();
     if (!processor || !processor->onAudioPacket(*copy)) playAudio(*copy);
   });
   return 0;
@@ -218,7 +218,7 @@ int ChatEngineWrapper::onVideoPacket(VideoLinkPacket& packet) {
     return 0;
   }
   runOn(m_videoWorker.get(), [this, copy = std::make_shared<VideoLinkPacket>(packet)] {
-    PacketProcessor* processor = packetProcessor();
+    PacketProcessor* processor = copy->isPlayedStream ? nullptr : packetProcessor();
     if (!processor || !processor->onVideoPacket(*copy)) playVideo(*copy);
   });
   return 0;

@@ -390,6 +390,37 @@ TEST_F(ChatEngineWrapperTest, EncryptedVoiceComesInOnAThreadOfItsOwn) {
   call().leaveChannel();  // ends the thread, which may still be using `heard`
 }
 
+TEST_F(ChatEngineWrapperTest, APlayedStreamIsNotDecrypted) {
+  settings().session.encryptionMasterKey.set("S3cret");
+  set(R"({"rtc.video.enabled": true})");
+  MockPacketProcessor decryptor;
+  EXPECT_CALL(decryptor, onAudioPacket(_)).Times(0);
+  EXPECT_CALL(decryptor, onVideoPacket(_)).Times(0);
+  processor = &decryptor;
+  join();
+  std::promise<void> heard, seen;
+  EXPECT_CALL(audio, receiveNetPacket(kPlayedStreamUid, _, 4, _, _, _)).WillOnce([&](auto...) {
+    heard.set_value();
+    return 0;
+  });
+  EXPECT_CALL(video, receiveNetPacket(kPlayedStreamUid, _)).WillOnce([&](auto...) {
+    seen.set_value();
+    return 0;
+  });
+  AudioLinkPacket song;
+  VideoLinkPacket picture;
+  for (LinkPacket* packet : {static_cast<LinkPacket*>(&song), static_cast<LinkPacket*>(&picture)}) {
+    packet->uid = kPlayedStreamUid;
+    packet->isPlayedStream = true;
+    packet->payload = "song";
+  }
+  bridge().onAudioPacket(song);
+  bridge().onVideoPacket(picture);
+  heard.get_future().wait();
+  seen.get_future().wait();
+  call().leaveChannel();  // ends the threads, which may still be using the two
+}
+
 // A user who shows none himself has no thread for it.
 TEST_F(ChatEngineWrapperTest, EncryptedVideoComesInWhileTheOwnIsOff) {
   settings().session.encryptionMasterKey.set("S3cret");

@@ -1,6 +1,7 @@
 #include "network/http_client.h"
 
 #include <event2/buffer.h>
+#include <event2/bufferevent.h>
 #include <event2/event.h>
 #include <event2/http.h>
 #include <strings.h>
@@ -185,6 +186,12 @@ std::string HttpClient::readBody() {
   char piece[256];
   for (int size; (size = readResponse(piece, sizeof piece)) > 0;) body.append(piece, size);
   return body;
+}
+
+void HttpClient::setReading(bool on) {
+  if (!m_connection || !m_connection->request) return;
+  bufferevent* socket = evhttp_connection_get_bufferevent(m_connection->connection.get());
+  on ? bufferevent_enable(socket, EV_READ) : bufferevent_disable(socket, EV_READ);
 }
 
 void HttpClient::onFailure() {

@@ -51,6 +51,8 @@ class HttpClient {
   int readResponse(void* buffer, size_t size);
   // All of it.
   std::string readBody();
+  // Without reading, the rest of the body waits at the server.
+  void setReading(bool on);
 
  private:
   struct HttpConnection;

@@ -21,6 +21,7 @@ struct LinkPacket {
   uint64_t createTimeMs = 0;   // steady clock; of packets made here
   uint64_t receiveTimeMs = 0;  // steady clock; of packets received
   int linkId = kNoLink;
+  bool isPlayedStream = false;  // nobody has encrypted it
   std::string payload;
 };
 
