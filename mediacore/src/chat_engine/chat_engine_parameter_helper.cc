@@ -560,7 +560,10 @@ int ChatEngineParameterHelper::applyMediaEngineMode(const char* text) {
   }
   if (role == IChatEngine::kRoleBroadcaster || role == IChatEngine::kRoleSingleBroadcaster) {
     set(profile::kEnableDualStream, mode.getBooleanValue("dualStream", false));
-    set(profile::kLocalVideoMirroring, mode.getBooleanValue("localMirrored", true));
+    const bool mirrored = mode.getBooleanValue("localMirrored", true);
+    // A running video engine doesn't read the profile again.
+    if (m_video && mirrored != get(profile::kLocalVideoMirroring)) m_video->EnableLocalViewMirror(mirrored);
+    set(profile::kLocalVideoMirroring, mirrored);
   }
 
   const int result = m_audio ? m_audio->setClientRole(role) : 0;

@@ -301,7 +301,10 @@ TEST_F(ChatEngineTest, ARoleChangesBothEngines) {
   EXPECT_FALSE(voice().device().recording);
 
   EXPECT_CALL(*video, setClientRole(IChatEngine::kRoleBroadcaster, false));
-  EXPECT_EQ(engine->setObjectParameter("che.engine_mode", R"({"mode":1,"dualStream":true})"), 0);
+  EXPECT_CALL(*video, EnableLocalViewMirror(false));
+  EXPECT_EQ(
+      engine->setObjectParameter("che.engine_mode", R"({"mode":1,"dualStream":true,"localMirrored":false})"),
+      0);
   EXPECT_TRUE(profile::get(profile::kEnableDualStream));
   EXPECT_TRUE(voice().device().recording);
 

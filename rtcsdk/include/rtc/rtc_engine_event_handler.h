@@ -140,6 +140,7 @@ class IRtcEngineEventHandler {
   // Device types: 0 audio recording, 1 audio playout, 3 video capture. States: 0 added, 1 removed.
   virtual void onAudioDeviceStateChanged(const char* deviceId, int deviceType, int deviceState) {}
   virtual void onAudioMixingFinished() {}
+  // Only the Objective-C kit watches the cameras.
   virtual void onVideoDeviceStateChanged(const char* deviceId, int deviceType, int deviceState) {}
 
   // Both are a NetworkQuality: of what the user sends and receives. uid 0 is the local user.

@@ -136,13 +136,15 @@ TEST_F(DirectCallTest, ABlockedPathIsGivenUpAfterThirtySeconds) {
   EXPECT_THAT(stunCodes(), ::testing::AllOf(::testing::Not(IsEmpty()), Each(21)));
 }
 
-TEST_F(DirectCallTest, APathThatDiesLosesVideoForThirtySeconds) {
+TEST_F(DirectCallTest, WhileThePathIsInterruptedTheRelayTakesTheVideo) {
   joinBoth();
+  ASSERT_EQ(way(), "direct");
   world.ice.setNat(Nat::kBlocked);
-  world.run(27'000);
-  EXPECT_EQ(way(), "lost");
-  world.run(4000);
+  world.run(2500);
   EXPECT_EQ(way(), "relay");
+  world.ice.setNat(Nat::kRestricted);
+  world.run(2000);
+  EXPECT_EQ(way(), "direct");
 }
 
 TEST_F(DirectCallTest, TheIceServerDecidesWhetherAWayServes) {

@@ -18,7 +18,8 @@ namespace vocta::rtc {
 // probe those addresses until one answers, and go on probing each second to know the delay.
 //
 // While it is usable it takes video, data streams and what the peers tell each other. Speech never goes this
-// way. A path that dies is given up after thirty seconds.
+// way. When the peer stops answering, all that goes through the servers again; after thirty seconds the path
+// is given up.
 //
 // ICE servers ask for no ticket, so only a user whom the media servers have shown counts as the peer.
 class P2pTransport : public IDirectLink, public SlotOwner {

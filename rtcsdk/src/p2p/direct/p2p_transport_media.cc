@@ -13,7 +13,8 @@ bool P2pTransport::isUsable() const {
   if (attempt.disable == 1 || attempt.isMultiUser || m_iceServers.noneIsJoined() || isCrowded()) return false;
   IPeerManager* peers = m_context.peerManager();
   if (!peerDelay() || !peers || peers->peerCount() > 1) return false;
-  if (!peers->hasPeer(attempt.connected.begin()->first)) return false;
+  const auto& [uid, peer] = *attempt.connected.begin();
+  if (!peers->hasPeer(uid) || !peer.answers(steadyMs())) return false;
   return attempt.mode != IceStartStun::kModeShortWaysOnly || isDelayWithinThreshold();
 }
 

@@ -127,6 +127,7 @@ void P2pTransport::onPeerPong(const PeerPong& pong, const SocketAddress& sender)
         pong.target.uid, forLog(now));
     return;
   }
+  peer->lastAnswerMs = now;
   peer->delay.addSample(static_cast<uint16_t>(static_cast<uint32_t>(now - pong.timestampMs) / 2 + 1));
   log(kLogPeer, "updated delay %u threshold %u on pong %llu now %llu", peer->delay.least(),
       m_attempt.delayThresholdMs, forLog(pong.timestampMs), forLog(now));

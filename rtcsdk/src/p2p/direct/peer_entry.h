@@ -27,13 +27,16 @@ struct PeerEntry {
   std::string stunId;
   SocketAddress reachedAddress;  // where it was; without a family until it is connected
   std::string reachedAddressText;
-  uint64_t lastTickMs = 0;  // when it became known, and later of its last probe
+  uint64_t lastTickMs = 0;    // when it became known, and later of its last probe
+  uint64_t lastAnswerMs = 0;  // to a probe of ours
   DelayWindow delay;
 
   void setReachedAddress(const SocketAddress& address);
   // For a peer that was never reached, the last of its addresses stands in.
   void fillReachedAddressText();
   bool hasTimedOut(uint64_t nowMs) const { return nowMs - lastTickMs > kDirectPathPatienceMs; }
+  // False when two probes in a row stay without an answer.
+  bool answers(uint64_t nowMs) const { return nowMs - lastAnswerMs < 2500; }
 };
 
 using PeerMap = std::unordered_map<uint32_t, PeerEntry>;  // by uid

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
 #include "common_video/i420_video_frame.h"
 
@@ -14,11 +13,10 @@ struct LowStreamFormat {
   int32_t kbps;
 };
 
-inline constexpr LowStreamFormat kSquareLowStream = {160, 160, 68};
 inline constexpr int32_t kLowStreamFrameRate = 5;
 
-// For a main stream of one of the usual shapes, outside the evp mode.
-std::optional<LowStreamFormat> FindLowStreamFormat(int32_t width, int32_t height);
+// For a main stream of that size, outside the evp mode.
+LowStreamFormat ChooseLowStreamFormat(int32_t width, int32_t height);
 
 // `low` gets the picture at this size, its times and its rotation. False when it can't be scaled.
 bool ScaleToLowStream(const I420VideoFrame& frame, int32_t width, int32_t height, I420VideoFrame* low);

@@ -48,20 +48,12 @@ LowStreamFormat CallLowStream(const VideoCodec& codec) {
   return {width, RoundUp(codec.height * width / codec.width, 2), kbps};
 }
 
-LowStreamFormat BroadcastLowStream(const VideoCodec& codec) {
-  if (const auto usual = FindLowStreamFormat(codec.width, codec.height)) return *usual;
-  const float ratio = static_cast<float>(codec.height) / codec.width;
-  LowStreamFormat format = kSquareLowStream;
-  if (ratio < 1) format.height = static_cast<int32_t>(format.height * ratio) & ~1;
-  if (ratio > 1) format.width = static_cast<int32_t>(format.width / ratio) & ~1;
-  return format;
-}
-
 }  // namespace
 
 StreamSettings::StreamSettings(const VideoCodec& codec) : main(MainConfig(codec)) {
   const bool broadcast = IsLiveBroadcasting() && !g_tv_fec;
-  const LowStreamFormat format = broadcast ? BroadcastLowStream(codec) : CallLowStream(codec);
+  const LowStreamFormat format =
+      broadcast ? ChooseLowStreamFormat(codec.width, codec.height) : CallLowStream(codec);
   low = CommonConfig(codec, broadcast ? kLowStreamFrameRate : 6);
   low.usage = g_tv_fec ? kUsageLowStream : kUsageBroadcast;
   // However thin the picture, it keeps a side.

@@ -43,6 +43,17 @@ class HardwareEncoderTest : public ::testing::Test, public EncodedImageCallback 
   }
   int32_t OfferNext(VideoFrameType type = kDeltaFrame) { return Offer(MovingBox(320, 180, offered_), type); }
 
+  // Begins anew.
+  std::pair<int, int> LowStreamSizeOf(int width, int height) {
+    const VideoCodec codec = CodecSettings(width, height, 300);
+    encoder_->InitEncode(&codec, 1, 1200);
+    BcManager::SetCodingScheme(kDualStreamCoding);
+    Offer(MovingBox(width, height, 0));
+    encoder_->Release();
+    const pictures::Picture picture = Receiver().Decode(streams_[kLowStream].at(0)).value();
+    return {picture.width, picture.height};
+  }
+
   // Each stream has its own thread; Release waits for both.
   int32_t Encoded(EncodedImage& image, const CodecSpecificInfo*, const RTPFragmentationHeader* fragmentation,
                   uint32_t number, int32_t stream) override {
@@ -122,16 +133,14 @@ TEST_F(HardwareEncoderTest, TheLowStreamBeginsAnewWhenItComesBackOn) {
   EXPECT_GT(streams_[kLowStream].back().timestamp, 55u);
 }
 
+TEST_F(HardwareEncoderTest, TheLowStreamKeepsThePicturesShape) {
+  EXPECT_EQ(LowStreamSizeOf(400, 800), std::pair(80, 160));
+}
+
 TEST_F(HardwareEncoderTest, OneDeviceHasItsOwnLowStream) {
   vocta::profile::set(vocta::profile::kMagicId, 112);
-  const VideoCodec codec = CodecSettings(320, 180, 300);
-  encoder_->InitEncode(&codec, 1, 1200);
+  EXPECT_EQ(LowStreamSizeOf(320, 180), std::pair(320, 240));
   vocta::profile::SetProfile("{}");
-  BcManager::SetCodingScheme(kDualStreamCoding);
-  OfferNext();
-  encoder_->Release();
-  const pictures::Picture picture = Receiver().Decode(streams_[kLowStream].at(0)).value();
-  EXPECT_EQ(std::pair(picture.width, picture.height), std::pair(320, 240));
 }
 
 TEST_F(HardwareEncoderTest, AFailureCostsOnePicture) {

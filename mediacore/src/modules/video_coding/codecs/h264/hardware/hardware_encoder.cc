@@ -34,8 +34,7 @@ int32_t H264HardwareEncoder::InitEncode(const VideoCodec* codec, int32_t cores, 
 
 int32_t H264HardwareEncoder::InitLowBitRateEncoder() {
   const bool special = vocta::profile::get(vocta::profile::kMagicId) == kSpecialMagicId;
-  low_format_ = special ? kSpecialLowStream
-                        : FindLowStreamFormat(settings_.width, settings_.height).value_or(kSquareLowStream);
+  low_format_ = special ? kSpecialLowStream : ChooseLowStreamFormat(settings_.width, settings_.height);
   VideoCodec low = settings_;
   low.width = low_format_.width;
   low.height = low_format_.height;

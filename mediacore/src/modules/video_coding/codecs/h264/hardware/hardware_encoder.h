@@ -54,7 +54,7 @@ class H264HardwareEncoder : public VideoEncoder {
   int32_t cores_ = 0;
   uint32_t max_payload_size_ = 0;
 
-  LowStreamFormat low_format_ = kSquareLowStream;
+  LowStreamFormat low_format_ = {};
   bool low_key_frame_requested_ = false;
   I420VideoFrame low_frame_;
   VPMVideoDecimator decimator_;
