@@ -142,6 +142,28 @@ TEST(LocalServersTest, EachGetsOneVideoStreamAndChangesOverWhenTheOtherComes) {
   EXPECT_TRUE(ann.receive<VosKeyFrameRequest>()) << "she may have forgotten";
 }
 
+TEST(LocalServersTest, ANewcomersKeyFrameIsAskedForUntilItComes) {
+  constexpr uint8_t kKeyFrame = 0, kDeltaFrame = 1;
+  LocalServers servers;
+  BareClient ann, bob;
+  VosVideoPacket video;
+  video.cid = ann.join(servers, 1);
+  video.uid = 1;
+  const auto isAskedAfter = [&](uint8_t frameKind) {
+    video.info = {.kindAndStream = VosVideoInfo::pack(frameKind, 0), .codec = 2};
+    ann.send(servers.relayPort(), video);
+    return ann.receive<VosKeyFrameRequest>(300).has_value();
+  };
+  EXPECT_FALSE(isAskedAfter(kDeltaFrame));
+  bob.join(servers, 2);
+  EXPECT_TRUE(ann.receive<VosKeyFrameRequest>());
+  bool isAskedAgain = false;
+  for (int i = 0; i < 30 && !isAskedAgain; ++i) isAskedAgain = isAskedAfter(kDeltaFrame);
+  EXPECT_TRUE(isAskedAgain);
+  while (isAskedAfter(kKeyFrame)) continue;  // what was on its way
+  EXPECT_FALSE(isAskedAfter(kDeltaFrame));
+}
+
 TEST(LocalServersTest, ConditionsSpoilTheWay) {
   LocalServers servers;
   BareClient ann;

@@ -131,11 +131,23 @@ void MediaRelay::login(Unpacker& unpacker, const Endpoint& from) {
 }
 
 // Over standard RTP the newcomer can't ask for key frames himself.
-void MediaRelay::askForStreams(uint32_t newcomer, const Channel& channel) {
-  for (const auto& [id, member] : channel) {
-    if (id.uid != newcomer && member.sendsStandardVideo)
-      askForStream(newcomer, id.uid, media::kLargeStream, channel);
+void MediaRelay::askForStreams(uint32_t newcomer, Channel& channel) {
+  for (auto& [id, member] : channel) {
+    if (id.uid == newcomer || !member.sendsStandardVideo) continue;
+    askForStream(newcomer, id.uid, media::kLargeStream, channel);
+    member.newcomer = newcomer;
+    member.keyFrameAskedMs = steadyMs();
   }
+}
+
+// The request may have been lost. One too many costs a narrow uplink more than a newcomer's wait.
+void MediaRelay::awaitKeyFrame(const VosVideoInfo& video, uint32_t uid, Member& sender,
+                               const Channel& channel) {
+  const uint64_t patienceMs = 500 + 2 * sender.delayMs;
+  if (video.frameKind() == media::IVideoListener::PacketInfo::kKeyFrame) sender.newcomer.reset();
+  if (!sender.newcomer || steadyMs() - sender.keyFrameAskedMs <= patienceMs) return;
+  sender.keyFrameAskedMs = steadyMs();
+  askForStream(*sender.newcomer, uid, media::kLargeStream, channel);
 }
 
 void MediaRelay::askForStream(uint32_t requester, uint32_t sender, media::VideoStreamType type,
@@ -247,7 +259,11 @@ void MediaRelay::relay(std::span<const uint8_t> datagram, uint16_t uri, MemberId
   const auto asked = requesters.find(uri);
   const auto fresh = videoInfoIn<VosVideoPacket>(datagram, uri);
   const auto video = fresh ? fresh : videoInfoIn<VosVideoRexferPacket>(datagram, uri);
-  if (fresh) channel[sender].sendsStandardVideo = isStandard(*fresh);
+  if (fresh) {
+    Member& member = channel[sender];
+    member.sendsStandardVideo = isStandard(*fresh);
+    awaitKeyFrame(*fresh, sender.uid, member, channel);
+  }
   for (auto& [id, member] : channel) {
     if (id.uid == sender.uid || (asked != requesters.end() && !asked->second.contains(id.uid))) continue;
     if (fresh) member.streams[sender.uid].follow(*fresh);

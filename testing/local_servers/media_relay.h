@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <set>
 
 #include "protocol/vos_messages.h"
@@ -34,6 +35,9 @@ class MediaRelay {
     LinkPacketCounts video;
     uint16_t delayMs = 0;  // of the way here
     bool sendsStandardVideo = false;
+    // Who came since this member's last key frame, and when it was asked for one.
+    std::optional<uint32_t> newcomer;
+    uint64_t keyFrameAskedMs = 0;
     // Who asked this member to send something again, by the uri of the answer.
     std::map<uint16_t, std::set<uint32_t>> requesters;
     std::map<uint32_t, StreamChoice> streams;  // by the sender
@@ -49,7 +53,8 @@ class MediaRelay {
   using Channel = std::map<MemberId, Member>;
 
   void login(Unpacker& unpacker, const Endpoint& from);
-  void askForStreams(uint32_t newcomer, const Channel& channel);
+  void askForStreams(uint32_t newcomer, Channel& channel);
+  void awaitKeyFrame(const VosVideoInfo& video, uint32_t uid, Member& sender, const Channel& channel);
   void askForStream(uint32_t requester, uint32_t sender, media::VideoStreamType type, const Channel& channel);
   void logout(MemberId leaver, Channel& channel);
   void answerPing(Unpacker& unpacker, Member& member, const Channel& channel);

@@ -317,7 +317,9 @@ int RemoteVideo::GetVideoDelayInMs(uint32_t uid) {
     return get(profile::kVideoRecording) ? m_unpacker.GetFecDecoderDelayInMs(uid)
                                          : m_views.renderDelayMs(uid);
   }
-  const Pipeline pipeline = pipelineOf(uid);
+  LockedParticipant participant = gParticipantsManager.LockParameters(uid);
+  const Pipeline pipeline = participant && participant->decoded ? participant->pipeline : nullptr;
+  participant.UnlockParameters();
   return pipeline ? pipeline->coding().Delay() : 0;
 }
 

@@ -1,7 +1,6 @@
 #include "video_engine/receive/vie_sync_module.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "common_video/video_mode.h"
 #include "video_engine/video_trace.h"
@@ -11,6 +10,7 @@ namespace {
 
 constexpr ViETrace trace;
 constexpr int kIntervalMs = 1000;
+constexpr int kShortIntervalMs = 100;
 // An empty jitter buffer is waited out for some rounds; then the device's delay counts, and at last none.
 constexpr int kRoundsToWait = 2;
 constexpr int kRoundsWithDeviceDelay = 4;
@@ -39,11 +39,15 @@ int ViESyncModule::SetLeastVideoDelay(uint32_t uid, int delay_ms) {
   std::scoped_lock hold(lock_);
   UserSync& user = users_[uid];
   user.least_delay_ms = delay_ms;
-  return g_tv_fec ? callback_->SetVideoMinimumDelay(uid, delay_ms) : FollowDelay(uid, user);
+  if (g_tv_fec) return callback_->SetVideoMinimumDelay(uid, delay_ms);
+  often_until_ms_ = TickTime::Milliseconds() + kIntervalMs;
+  return FollowDelay(uid, user);
 }
 
 int32_t ViESyncModule::TimeUntilNextProcess() {
-  return static_cast<int32_t>(kIntervalMs - (TickTime::Milliseconds() - last_process_ms_));
+  const int64_t now_ms = TickTime::Milliseconds();
+  const int interval_ms = now_ms < often_until_ms_ ? kShortIntervalMs : kIntervalMs;
+  return static_cast<int32_t>(interval_ms - (now_ms - last_process_ms_));
 }
 
 int32_t ViESyncModule::Process() {
@@ -102,14 +106,14 @@ void ViESyncModule::FollowSmoothedDelay(uint32_t uid, UserSync& user, int audio_
 }
 
 // At once: the voice of somebody who switches the camera on later is more than a second late by then. Only
-// the first picture waits for nothing.
+// the first picture waits for nothing: the longer the others didn't wait, the more a delay looks like a stop.
 int ViESyncModule::FollowDelay(uint32_t uid, UserSync& user) {
   const int video_delay_ms = GetVideoDelay(uid);
-  if (!std::exchange(user.has_video, video_delay_ms > 0)) return 0;
+  if (video_delay_ms == 0) return 0;
   int jitter_delay_ms = 0, playout_delay_ms = 0;
   if (is_enabled_) GetVoiceDelay(uid, jitter_delay_ms, playout_delay_ms);
-  const int delay_ms = std::max(user.least_delay_ms, jitter_delay_ms);
-  if (delay_ms == 0) return 0;
+  if (jitter_delay_ms == 0 && !user.least_delay_ms) return 0;
+  const int delay_ms = std::max(user.least_delay_ms.value_or(0), jitter_delay_ms);
   const int target_ms = delay_ms + playout_delay_ms;
   trace(kTraceDebugInfo, "Set delay current(a=%d v=%d rel=%d) target(a=%d v=%d)",
         jitter_delay_ms + playout_delay_ms, video_delay_ms, video_delay_ms - target_ms, -1, target_ms);

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "system_wrappers/threads/module.h"
@@ -23,7 +24,8 @@ class ViEDelaySyncCallback {
   ~ViEDelaySyncCallback() = default;
 };
 
-// Makes each remote user's pictures as late as that user's voice. It looks at the voices once a second.
+// Makes each remote user's pictures as late as that user's voice. It looks at the voices once a second, and
+// more often while a broadcaster's first picture may come.
 class ViESyncModule final : public Module {
  public:
   // Both are lent. Without either it does nothing.
@@ -34,7 +36,7 @@ class ViESyncModule final : public Module {
   int RemoveUser(uint32_t uid);
   // On at first.
   int EnableAvSync(bool enable);
-  // What the pictures need for themselves, with or without a voice.
+  // What the pictures of a broadcast need for themselves, with or without a voice.
   int SetLeastVideoDelay(uint32_t uid, int delay_ms);
 
   int32_t TimeUntilNextProcess() override;
@@ -42,8 +44,7 @@ class ViESyncModule final : public Module {
 
  private:
   struct UserSync {
-    bool has_video = false;
-    int least_delay_ms = 0;
+    std::optional<int> least_delay_ms;  // in a broadcast
     int smoothed_audio_delay_ms = 0;
     int rounds_without_voice = 0;
   };
@@ -58,6 +59,7 @@ class ViESyncModule final : public Module {
   ViEDelaySyncCallback* const callback_;
   std::atomic<bool> is_enabled_ = true;
   std::atomic<int64_t> last_process_ms_ = TickTime::Milliseconds();
+  std::atomic<int64_t> often_until_ms_ = 0;
 
   std::mutex lock_;
   VoEVideoSync* voice_;

@@ -65,13 +65,26 @@ TEST_F(SyncModuleTest, EvpVideoFollowsTheSmoothedVoice) {
 
 TEST_F(SyncModuleTest, StandardVideoIsAsLateAsTheVoice) {
   g_tv_fec = false;
-  EXPECT_THAT(Rounds(3), ElementsAre(400, 120, 120)) << "the first picture doesn't wait";
+  video_delay_ms_ = 0;
+  EXPECT_THAT(Rounds(1), ElementsAre(0)) << "the first picture doesn't wait";
+  video_delay_ms_ = 400;
+  EXPECT_THAT(Rounds(2), ElementsAre(120, 120));
   sync_.SetLeastVideoDelay(7, 350);
   EXPECT_THAT(Rounds(1), ElementsAre(370));
   voice_.jitter_ms = 1000;
   EXPECT_THAT(Rounds(1), ElementsAre(1020));
   voice_.jitter_ms = 0;
   EXPECT_THAT(Rounds(1), ElementsAre(370));
+}
+
+// What the voice has waited is measured after a while; what the device and the codec add is known.
+TEST_F(SyncModuleTest, TheSecondPictureOfABroadcastWaitsForItsVoice) {
+  g_tv_fec = false;
+  voice_.jitter_ms = 0;
+  EXPECT_THAT(Rounds(1), ElementsAre(400));
+  sync_.SetLeastVideoDelay(7, 0);
+  EXPECT_EQ(video_delay_ms_, 20);
+  EXPECT_LE(sync_.TimeUntilNextProcess(), 100);
 }
 
 }  // namespace

@@ -9,7 +9,6 @@ namespace {
 constexpr size_t kAudioOverhead = 56;
 constexpr size_t kVideoOverhead = 72;
 constexpr size_t kFreshVideoOverhead = 64;
-constexpr double kResendShare = 0.4;
 constexpr uint64_t kMaxWaitMs = 4000;
 // Viewers don't hold a picture back for much longer.
 constexpr uint64_t kMaxVideoWaitMs = 1000;
@@ -44,7 +43,7 @@ void PacedAnswers::addVideo(uint32_t key, size_t payloadSize, std::vector<uint8_
 }
 
 bool PacedAnswers::isVideoFull(size_t payloadSize) const {
-  const double budget = m_sendRateEstimate * kResendShare / 8 * kMaxVideoWaitMs / 1000;
+  const double budget = m_sendRateEstimate / 8 * kMaxVideoWaitMs / 1000;
   return !m_video.empty() &&
          static_cast<double>(m_waitingVideoBytes + payloadSize + kVideoOverhead) >= budget;
 }
@@ -84,6 +83,6 @@ bool PacedAnswers::TimeToSendPacket(uint32_t kind, uint32_t, int64_t) {
   return true;
 }
 
-int PacedAnswers::pacedKbps() const { return static_cast<int>(m_sendRateEstimate * kResendShare / 1000); }
+int PacedAnswers::pacedKbps() const { return static_cast<int>(m_sendRateEstimate / 1000); }
 
 }  // namespace vocta::rtc

@@ -14,7 +14,8 @@
 namespace vocta::rtc {
 
 // Packets that other members asked for again, on one link of a live broadcast. They wait here until the pacer
-// lets them go, at a share of the rate at which the link sends fresh ones.
+// lets them go, at the rate at which the link sends fresh ones: when each of some viewers loses a few, most
+// packets are asked for. On a strained line the media engine makes room for them.
 class PacedAnswers : public PacedSender {
  public:
   enum class Media { kAudio, kVideo };

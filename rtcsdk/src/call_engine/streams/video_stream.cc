@@ -14,6 +14,8 @@ namespace {
 
 constexpr uint32_t kRequestMs = 50;
 constexpr uint32_t kAdjustMs = 1000;
+// The voice can't be stretched faster. A larger step stops the pictures, and leaves them behind it.
+constexpr int kDelayStepMs = 120;
 // Further back than this a packet is a new beginning, not a late one.
 constexpr int kMaxAge = 1024;
 // So is a first copy that comes this long after the newest packet. Other versions count from 0 whenever their
@@ -169,7 +171,7 @@ void VideoStream::adjustDelay() {
   // It changes with the role.
   const int ceilingMs = m_context.parameters().audio.minPlayoutDelay();
   if (m_delayMs != ceilingMs) {
-    m_delayMs = std::min(m_delayMs + (instantLoss < 0.05 ? 120 : instantLoss < 0.1 ? 250 : 600), ceilingMs);
+    m_delayMs = std::min(m_delayMs + kDelayStepMs, ceilingMs);
     applyDelay();
   }
   m_lost = m_received = m_receivedFresh = 0;

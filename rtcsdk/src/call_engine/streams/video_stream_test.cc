@@ -198,14 +198,8 @@ TEST_F(LiveVideoTest, HoldsPlayoutBackStepByStep) {
   delays.clear();
   call.parameters().audio.minPlayoutDelay.set(1000);
   VideoStream stream(call, kStreamType, kUser);
-  uint16_t seq = 0;
-  // Each second of twenty packets, the given number of them in answer to a request.
-  for (int resent : {0, 1, 2, 0, 0}) {
-    for (int i = 0; i < 20; ++i) {
-      VideoLinkPacket next = packet(++seq);
-      if (i < resent) next.receiveFlags = VideoLinkPacket::kResent;
-      stream.onPacket(next);
-    }
+  for (uint16_t seq = 1; seq <= 3; ++seq) {
+    stream.onPacket(packet(seq));
     run(1000);
   }
   stream.switchTo(0);
@@ -217,7 +211,7 @@ TEST_F(LiveVideoTest, HoldsPlayoutBackStepByStep) {
   other.seq = 2;
   EXPECT_TRUE(stream.onPacket(other));
   run(1000);
-  EXPECT_THAT(delays, ElementsAre(0, 120, 370, 970, 1000, 350));
+  EXPECT_THAT(delays, ElementsAre(0, 120, 240, 360, 480, 350));
 }
 
 TEST_F(LiveVideoTest, ANegativeDelayDoesNotWidenTheWindow) {
