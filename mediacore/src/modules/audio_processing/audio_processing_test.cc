@@ -8,6 +8,7 @@
 
 #include "modules/audio_processing/testing/streams.h"
 #include "profile/device_profile.h"
+#include "system_wrappers/tick_time.h"
 #include "testing/sounds/room.h"
 #include "testing/sounds/sounds.h"
 
@@ -101,6 +102,17 @@ TEST_F(AudioProcessingTest, TheFileMixKeepsTheLastSecond) {
   for (int16_t i = 1; i <= 150; ++i) Push(i, kFileReplaces);
   EXPECT_EQ(Process(0), 51);
   EXPECT_EQ(apm->PushAudioPacket(Signal(161).data(), 161, 1, 16000, kFileMixes), -8);
+}
+
+TEST_F(AudioProcessingTest, TheFileMixForgetsWhatWaitedWhileNothingWasCaptured) {
+  const ScopedFakeClock clock;
+  for (int16_t i = 1; i <= 50; ++i) {
+    Push(i, kFileReplaces);
+    TickTime::AdvanceFakeClock(10);
+  }
+  EXPECT_EQ(Process(100), 100);
+  for (int16_t i = 51; i <= 55; ++i) Push(i, kFileReplaces);
+  EXPECT_EQ(Process(100), 51);
 }
 
 TEST_F(AudioProcessingTest, DebugRecordingsBelongToTheirInstance) {

@@ -5,6 +5,7 @@
 #include "common_audio/audio_frame_operations.h"
 #include "common_audio/audio_util.h"
 #include "common_audio/resampler/simple_resampler.h"
+#include "system_wrappers/tick_time.h"
 
 namespace VoctaRTC {
 namespace {
@@ -13,6 +14,7 @@ namespace {
 constexpr size_t kPrebufferPackets = 5;
 // Nobody takes them while nothing is captured.
 constexpr size_t kMaxPackets = 100;
+constexpr int64_t kMaxAgeMs = 200;
 constexpr int kMaxRateHz = 48000;
 
 }  // namespace
@@ -29,6 +31,7 @@ int FileMix::Push(const int16_t* samples, int samples_per_channel, int channels,
   mode_ = mode;
   if (queued_ == ring_.size()) TakeOldest();
   AudioPacket& packet = ring_[(oldest_ + queued_++) % ring_.size()];
+  packet.pushed_ms = TickTime::Milliseconds();
   packet.samples_per_channel = samples_per_channel;
   packet.num_channels = channels;
   packet.sample_rate_hz = sample_rate_hz;
@@ -44,6 +47,8 @@ const FileMix::AudioPacket& FileMix::TakeOldest() {
 }
 
 void FileMix::Apply(AudioFrame& frame, bool stereo_codec) {
+  // After a pause of the microphone the voice would be ahead of the file, for as long as that plays.
+  if (queued_ > 0 && TickTime::Milliseconds() - ring_[oldest_].pushed_ms > kMaxAgeMs) queued_ = 0;
   started_ = queued_ >= (started_ ? 1 : kPrebufferPackets);
   if (!started_) return;
 

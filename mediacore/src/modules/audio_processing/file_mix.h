@@ -24,6 +24,7 @@ class FileMix {
 
  private:
   struct AudioPacket {
+    int64_t pushed_ms;
     int samples_per_channel;
     int num_channels;
     int sample_rate_hz;

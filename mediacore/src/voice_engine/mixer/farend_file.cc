@@ -23,7 +23,6 @@ void FarEndFile::Start(std::unique_ptr<AudioFileReaderMac> reader, AudioFileStat
   if (state_.position > 0) reader_->SetAudioFileCurrentPosition(state_.position);
   length_ms_ = static_cast<int>(reader_->AudioFileLengthMs());
   block_.resize(static_cast<size_t>(reader_->AudioFile10msSize()));
-  send_mode_ = state_.replace ? kFileReplaces : kFileMixes;
   is_playing_ = !state_.is_paused;
 }
 
@@ -81,15 +80,16 @@ void FarEndFile::Convert(const AudioFrame& format) {
 
 // What the near end can't take as it is mixed, it converts itself.
 void FarEndFile::Send(const AudioFrame& format, AudioProcessing& near_end) {
+  const FileMixMode mode = state_.replace ? kFileReplaces : kFileMixes;
   if (format.sample_rate_hz_ == near_end.sample_rate_hz() &&
       format.num_channels_ == near_end.num_output_channels()) {
     near_end.PushAudioPacket(converted_.data(), format.samples_per_channel_, format.num_channels_,
-                             format.sample_rate_hz_, send_mode_);
+                             format.sample_rate_hz_, mode);
     return;
   }
   const int channels = reader_->AudioFileChannels();
   near_end.PushAudioPacket(block_.data(), static_cast<int>(block_.size()) / channels, channels,
-                           reader_->AudioFileSampleRate(), send_mode_);
+                           reader_->AudioFileSampleRate(), mode);
 }
 
 void FarEndFile::EndCycle() {

@@ -36,7 +36,7 @@ class FarEndFile {
   void Stop();
   void Pause(bool pause) { is_playing_ = reader_ != nullptr && !pause; }
 
-  void set_send_mode(FileMixMode mode) { send_mode_ = mode; }
+  void set_replace(bool replace) { state_.replace = replace; }
   void set_volume(float volume) { state_.volume = volume; }
   int length_ms() const { return length_ms_; }
   int played_ms() const { return state_.played_ms; }
@@ -58,7 +58,6 @@ class FarEndFile {
   int length_ms_ = 0;
   bool is_playing_ = false;
   bool is_finished_ = false;
-  FileMixMode send_mode_ = kFileMixes;
 
   PushResampler resampler_;
   std::vector<int16_t> block_;  // as in the file

@@ -279,7 +279,7 @@ int OutputMixer::SetRenderFarendAudioFileMode(bool replace) {
   Trace::Add(kTraceInfo, kTraceVoice, instance_id_,
              "OutputMixer::SetRenderFarendAudioFileMode() replace = %d", replace);
   std::scoped_lock hold(lock_);
-  file_.set_send_mode(replace ? kFileReplaces : kFileMixes);
+  file_.set_replace(replace);
   return 0;
 }
 
@@ -359,6 +359,7 @@ bool OutputMixer::MixWithoutPlayers() {
   const bool has_file = file_.Mix(kFileReplaces, mixed_frame_, near_end_);
   Observer* const observer = ExternalAudioFrameObserver;
   if (observer != nullptr) ExchangeWithObserver(*observer);
+  gain_.ProcessAudioFrame(mixed_frame_);
   return has_file || observer != nullptr;
 }
 

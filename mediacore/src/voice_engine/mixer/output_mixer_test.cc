@@ -213,6 +213,13 @@ TEST_F(OutputMixerTest, ReportsSpeakersAtTheInterval) {
 }
 
 TEST_F(OutputMixerTest, TheGainMutesAndRaises) {
+  WriteFile(1000);
+  mixer.StartRenderFarendAudioFile(path.c_str(), 1, false, false);
+  mixer.SetPlayoutSignalMultiplier(200);
+  for (int i = 0; i < 5; ++i) Play();
+  EXPECT_NEAR(Loudness(Play(), 9), 8000, 500);  // a file alone
+  mixer.StopRenderFarendAudioFile();
+
   struct Case {
     int percent;
     double loudness;
@@ -315,7 +322,8 @@ TEST_F(OutputMixerTest, AMissingFileLeavesTheOneThatPlays) {
 
 TEST_F(OutputMixerTest, TheNextEngineGoesOnWithTheFile) {
   WriteFile(100);
-  mixer.StartRenderFarendAudioFile(path.c_str(), 1, false, false);
+  mixer.StartRenderFarendAudioFile(path.c_str(), 1, true, false);
+  mixer.SetRenderFarendAudioFileMode(true);
   for (int i = 0; i < 30; ++i) Play();
   mixer.StoreFarendAudioFileState();
 
@@ -323,6 +331,11 @@ TEST_F(OutputMixerTest, TheNextEngineGoesOnWithTheFile) {
   next.RestoreFarendAudioFileState();
   EXPECT_EQ(next.GetRenderFarendAudioFilePlayedMs(), 300);
   EXPECT_EQ(next.GetRenderFarendAudioFileLengthMs(), 1000);
+  near_end.file_mode = kFileMixes;
+  std::vector<int16_t> samples(kDeviceRate / 100);
+  uint32_t written = 0;
+  next.PullMixedData(kDeviceRate / 100, 2, 1, kDeviceRate, samples.data(), written);
+  EXPECT_EQ(near_end.file_mode, kFileReplaces);  // else the microphone would be heard again
 
   next.StopRenderFarendAudioFile();
   next.StoreFarendAudioFileState();
