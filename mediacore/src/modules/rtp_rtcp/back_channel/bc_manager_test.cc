@@ -170,6 +170,25 @@ TEST_F(BcManagerTest, LeavesALowBeginningSoonUnlessTheLineWasFull) {
   }
 }
 
+TEST_F(BcManagerTest, ReturnsSoonToWhatTheLineBoreBeforeItWasNarrow) {
+  Decide({.bandwidth_kbps = 600});
+  for (int report = 0; report < 30; ++report) Decide({.bandwidth_kbps = 500});
+  const NetworkReport full{.bandwidth_kbps = 225, .delay_trend_ms = -201};
+  const struct {
+    NetworkReport report;
+    uint32_t estimate;
+  } steps[] = {{full, 180},
+               {{.bandwidth_kbps = 170, .delay_trend_ms = -11}, 197},  // it's still narrow
+               {{.bandwidth_kbps = 150}, 215},                         // so little is quick on any line
+               {{.bandwidth_kbps = 200}, 430},
+               {full, 180},  // the delay was misleading
+               {{.bandwidth_kbps = 170}, 197}};
+  for (const auto& step : steps) {
+    Decide(step.report);
+    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), step.estimate);
+  }
+}
+
 TEST_F(BcManagerTest, TellsAFullLineWithoutAQueueFromALossyOne) {
   const auto estimate_on = [&](auto lost_share) {
     manager_.Reset();

@@ -28,6 +28,9 @@ constexpr int64_t kVoiceRate = 45;
 constexpr int32_t kSteadyPercent = 2;
 constexpr int64_t kRebaseStepMs = 30;
 constexpr int64_t kUntriedGrowth = 3;
+constexpr int64_t kNoQueueMs = 19;
+constexpr int64_t kSameDelayMs = 10;
+constexpr int64_t kBorneReports = 4;
 constexpr int32_t kVgaPixels = 640 * 480;
 // The part of the estimate that is sent. Single precision on purpose: 300 has to give 270.
 constexpr float kUsedShare = 0.9f;
@@ -45,7 +48,7 @@ struct Increase {
   int64_t divisor;
   int64_t step;
 };
-constexpr Increase kIncreases[] = {{19, 64, 15}, {29, 128, 9}, {49, 128, 6}};
+constexpr Increase kIncreases[] = {{kNoQueueMs, 64, 15}, {29, 128, 9}, {49, 128, 6}};
 
 struct Decrease {
   int64_t above_excess_ms;
@@ -188,12 +191,30 @@ void SendRateControl::FollowDelay() {
     // The first report may have measured a careful start, and most lines carry more than that.
     const bool untried = !was_full && estimate < kNarrowEstimate && !IsBroadcast();
     const int64_t growth = Increased(estimate, excess_ms) - estimate;
-    estimate += untried ? kUntriedGrowth * growth : growth;
+    Grow(untried ? kUntriedGrowth * growth : growth);
   } else if (HasLongQueue(round_trip)) {
     estimate = Decreased(estimate, network.bandwidth, excess_ms, kLongQueueDecreases);
   } else if (HasGrowingQueue(round_trip)) {
     estimate = Decreased(estimate, network.bandwidth, excess_ms, kGrowingQueueDecreases);
   }
+}
+
+void SendRateControl::Grow(int64_t step) {
+  const int64_t grown = estimate + step;
+  // A queue that empties says nothing about what is sent now.
+  const bool flows = DelayExcess() <= kNoQueueMs && network.rate_deviation <= kSteadyPercent &&
+                     network.last_loss <= kOverflowLoss;
+  if (flows && estimate >= borne.estimate) {
+    // Slowly, so that the peaks on a full line don't count.
+    borne = {.estimate = borne.estimate + (estimate - borne.estimate) / kBorneReports,
+             .least_delay_trend = network.min_delay_trend};
+  } else if (flows && network.bandwidth > borne.estimate / 4 &&
+             network.delay_trend <= borne.least_delay_trend + kSameDelayMs) {
+    // A narrow line is as quick only with tiny pictures: the wide one is back, and carries far more.
+    borne.is_tried = true;
+    estimate = std::min(2 * estimate, borne.estimate);
+  }
+  estimate = std::max(estimate, grown);
 }
 
 void SendRateControl::BoundByReport(bool tovu_app) {
@@ -202,7 +223,10 @@ void SendRateControl::BoundByReport(bool tovu_app) {
     estimate = std::min(estimate, 2 * network.bandwidth);
   }
   // What a line has to give goes to the voice first.
-  if (HasFullQueue()) estimate = std::min(estimate, network.bandwidth + resent_rate - kVoiceRate);
+  if (HasFullQueue()) {
+    estimate = std::min(estimate, network.bandwidth + resent_rate - kVoiceRate);
+    if (borne.is_tried) borne = {};
+  }
   estimate = std::max<int64_t>(estimate, tovu_app ? 35 : 49);
 }
 

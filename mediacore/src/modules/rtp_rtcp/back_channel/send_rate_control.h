@@ -44,6 +44,14 @@ struct SendRateControl {
     int64_t min_delay_trend = 0;
   };
 
+  // What the line carried without a queue. It is tried again after a narrow spell, and forgotten if that
+  // fills a queue.
+  struct Borne {
+    int64_t estimate = 0;
+    int64_t least_delay_trend = 0;
+    bool is_tried = false;
+  };
+
   void Reset(int64_t now_ms);
   void OnReport(const NetworkReport& report);
   // `with_low_stream` sets a share aside for the second stream.
@@ -60,6 +68,7 @@ struct SendRateControl {
   int64_t estimate = 0;                // of the most that video could use
   int64_t target_send_rate = 0;
   int64_t target_bitrate = 0;  // the send rate without parity
+  Borne borne;
   bool first_check = true;
   bool was_full = false;     // the line, as far as can be told
   bool below_floor = false;  // of broadcasts
@@ -74,6 +83,8 @@ struct SendRateControl {
 
   void StartEstimate();
   void FollowDelay();
+  // By more than the step on the way back to what was borne.
+  void Grow(int64_t step);
   void BoundByReport(bool tovu_app);
   void RebaseDelayWhenLow(int32_t pixels, bool tovu_app);
   void ApplyCap(int32_t pixels, int64_t low_stream_share, bool tovu_app);
