@@ -161,6 +161,13 @@ bool BcManager::IsFar() const {
   return rates_.round_trip.IsFar();
 }
 
+bool BcManager::HoldsPictureBack() {
+  std::scoped_lock hold(lock_);
+  const bool has_backlog = rates_.round_trip.HasBacklog(NowMs());
+  rates_.held_back |= has_backlog;
+  return has_backlog;
+}
+
 BandwidthDecision BcManager::check_bandwidth(int32_t pixels, bool dual) {
   std::scoped_lock hold(lock_);
   const BandwidthDecision decision = rates_.Decide(pixels, dual && dual_stream_, NowMs());

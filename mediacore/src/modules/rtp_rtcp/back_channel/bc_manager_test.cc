@@ -48,6 +48,11 @@ class BcManagerTest : public testing::Test {
     }
     return spike;
   }
+  // By a frame that waits behind another.
+  void MeasureQueue(int delay_ms) {
+    manager_.UpdateInfoAfterEncodeAFrame(frame_++);
+    MeasureRoundTrips(1, delay_ms);
+  }
   Bytes Store() const { return Copy(manager_.GoodBadInfoSend().statuses()); }
 
   FakeClock clock_;
@@ -281,9 +286,37 @@ TEST_F(BcManagerTest, ABroadcastGivesWayBeforeAQueueOverflows) {
   MeasureRoundTrips(16, 50);
   Decide({.bandwidth_kbps = 380});
   EXPECT_EQ(manager_.GetTargetSendRate(), 469u);
-  MeasureRoundTrips(16, 151);
+  MeasureQueue(151);
   Decide({.bandwidth_kbps = 380, .delay_trend_ms = -101});
   EXPECT_EQ(manager_.GetTargetSendRate(), 301u);
+}
+
+TEST_F(BcManagerTest, ABroadcastHoldsPicturesBackWhileTheLineIsBusy) {
+  profile::SetProfile(R"({"audioEngine":{"applicationMode":1}})");
+  Decide({.bandwidth_kbps = 600});
+  const auto holds_back_after = [&](int ms) {
+    manager_.UpdateInfoAfterEncodeAFrame(frame_);
+    clock_.Advance(ms);
+    return manager_.HoldsPictureBack();
+  };
+  MeasureRoundTrips(16, 20);
+  EXPECT_FALSE(holds_back_after(300)) << "a lost frame";
+  MeasureQueue(250);
+  EXPECT_FALSE(manager_.HoldsPictureBack()) << "nothing is under way";
+  EXPECT_TRUE(holds_back_after(20));
+  EXPECT_FALSE(holds_back_after(1000)) << "nothing is known any more";
+  // The line was busy all the time, so the report tells what it carries.
+  Decide({.bandwidth_kbps = 300, .rate_deviation_percent = 10});
+  EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 300u);
+
+  MeasureRoundTrips(5, 250);
+  EXPECT_FALSE(holds_back_after(20)) << "the way has become longer";
+  manager_.Reset();
+  for (int i = 0; i < 8; ++i) {
+    MeasureRoundTrips(1, 20);
+    MeasureRoundTrips(1, 250);
+  }
+  EXPECT_FALSE(holds_back_after(20)) << "jitter";
 }
 
 TEST_F(BcManagerTest, RestoresItsRateAfterAResetOutsideTheFecMode) {

@@ -8,11 +8,16 @@ namespace {
 
 constexpr int64_t kFarMs = 500;
 constexpr int64_t kSteadyMs = 30;
+constexpr int64_t kBacklogMs = 100;
+constexpr int64_t kOverdueMs = 170;
+constexpr int64_t kSilenceMs = 1000;  // after which nothing is known of the line
 
 }  // namespace
 
 void RoundTripDelay::OnEncoded(uint32_t frame_number, int64_t now_ms) {
   encode_times_[frame_number % encode_times_.size()] = static_cast<uint32_t>(now_ms);
+  if (encoded_frame_ == newest_frame_) lone_frame_ = frame_number;
+  encoded_frame_ = frame_number;
 }
 
 bool RoundTripDelay::OnConfirmed(uint32_t frame_number, int64_t report_time_ms) {
@@ -20,6 +25,7 @@ bool RoundTripDelay::OnConfirmed(uint32_t frame_number, int64_t report_time_ms) 
   if (encoded == 0) return false;
   const int32_t sample = std::max(static_cast<int32_t>(report_time_ms - encoded), 0);
   latest_ = sample;
+  LearnUsual(frame_number);
   if (sample_count_ == 0) first_frame_ = frame_number;
   newest_frame_ = frame_number;
   samples_[sample_index_] = sample;
@@ -36,6 +42,37 @@ bool RoundTripDelay::OnConfirmed(uint32_t frame_number, int64_t report_time_ms) 
 bool RoundTripDelay::IsFar() const {
   const int64_t first = samples_.front();
   return newest_frame_ != first_frame_ && !HasAverage() && first > kFarMs && latest_ <= first + kSteadyMs;
+}
+
+bool RoundTripDelay::HasBacklog(int64_t now_ms) const {
+  if (!HasAverage() || newest_frame_ == encoded_frame_) return false;
+  const uint32_t encoded = encode_times_[newest_frame_ % encode_times_.size()];
+  const int64_t overdue_ms = static_cast<uint32_t>(now_ms) - encoded - usual_;
+  const int64_t tolerance_ms = 4 * Jitter();
+  return overdue_ms > kOverdueMs + tolerance_ms && overdue_ms < kSilenceMs &&
+         latest_ > usual_ + kBacklogMs + tolerance_ms;
+}
+
+// Where a frame that had the line to itself takes longer, the way has become longer. It may also be the first
+// to meet a queue, so that takes a few.
+void RoundTripDelay::LearnUsual(uint32_t frame_number) {
+  if (sample_count_ == 0 || latest_ < usual_) {
+    usual_ = latest_;
+  } else if (frame_number == lone_frame_) {
+    usual_ += (latest_ - usual_) / 2;
+  }
+}
+
+int64_t RoundTripDelay::Jitter() const {
+  int64_t falls = 0;
+  int64_t largest = 0;
+  for (int i = 1; i < kSamples; ++i) {
+    const int later = (sample_index_ + i) % kSamples;
+    const int64_t fall = std::max(samples_[(later + kSamples - 1) % kSamples] - samples_[later], 0);
+    falls += fall;
+    largest = std::max(largest, fall);
+  }
+  return 2 * (falls - largest) / (kSamples - 2);  // it goes up as much as down
 }
 
 void RoundTripDelay::Rebase() { SetMinimum(latest_ + 20); }

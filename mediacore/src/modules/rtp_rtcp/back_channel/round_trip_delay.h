@@ -20,9 +20,14 @@ class RoundTripDelay {
   // because it is narrow needs longer still for the next. False once there is an average, which may hold a
   // queue.
   bool IsFar() const;
+  // Whether frames wait before the line: the last one that arrived took longer than usual, by more than
+  // jitter explains, and others are overdue.
+  bool HasBacklog(int64_t now_ms) const;
   bool IsSpike() const { return HasAverage() && latest_ > 600 && 4 * average_ < latest_; }
 
   int64_t latest() const { return latest_; }
+  // What the way takes without a queue, as far as frames that had it to themselves tell.
+  int64_t usual() const { return usual_; }
   int64_t average() const { return average_; }
   int64_t long_term() const { return long_term_; }
   int64_t minimum() const { return minimum_; }
@@ -31,6 +36,9 @@ class RoundTripDelay {
   static constexpr int kSamples = 16;
 
   void SetMinimum(int64_t ms);
+  void LearnUsual(uint32_t frame_number);
+  // How much the delays of two frames in a row differ, on average, apart from a queue that fills and empties.
+  int64_t Jitter() const;
 
   std::array<uint32_t, 256> encode_times_ = {};  // by frame number; they wrap, and 0 is none
   std::array<int32_t, kSamples> samples_ = {};
@@ -38,6 +46,9 @@ class RoundTripDelay {
   int sample_index_ = 0;
   uint32_t first_frame_ = 0;  // the confirmation of a key frame comes twice
   uint32_t newest_frame_ = 0;
+  uint32_t encoded_frame_ = 0;  // the latest
+  uint32_t lone_frame_ = 0;     // the latest that had no other before it on the way
+  int64_t usual_ = 0;
   int64_t latest_ = 0;
   int64_t average_ = 0;
   int64_t long_term_ = 0;

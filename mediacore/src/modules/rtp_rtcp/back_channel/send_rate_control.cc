@@ -142,7 +142,7 @@ BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, 
     BoundByReport(tovu_app);
     // While a queue empties, less arrives than the line carries.
     const bool empties = network.rate_deviation > kSteadyPercent;
-    if (IsBroadcast() && empties) estimate = std::max(estimate, before);
+    if (IsBroadcast() && empties && !held_back) estimate = std::max(estimate, before);
   }
   RebaseDelayWhenLow(pixels, tovu_app);
   ApplyCap(pixels, low_stream_share, tovu_app);
@@ -150,6 +150,7 @@ BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, 
   target_send_rate = std::max<int64_t>(UsedPartOf(estimate) - Headroom() - low_stream_share, 0);
   // What viewers lose behind the relay is sent again on top, as long as the line bears it.
   if (IsStrained()) target_send_rate -= std::min(resent_rate, target_send_rate / 2);
+  held_back = false;
   RestoreAndSave();
   return ShareWithParity();
 }
@@ -169,7 +170,8 @@ void SendRateControl::StartEstimate() {
 // that grow with what is sent give it away, or very heavy ones on a long way.
 bool SendRateControl::HasFullQueue() const {
   const int64_t excess_ms = DelayExcess();
-  const bool waits = round_trip.latest() > round_trip.minimum() + kFullQueueMs;
+  const int64_t way_ms = std::max(round_trip.minimum(), IsBroadcast() ? round_trip.usual() : 0);
+  const bool waits = round_trip.latest() > way_ms + kFullQueueMs;
   // It mustn't get as far as losses on a narrow line, where the voice waits behind each picture, nor in a
   // broadcast, which has no parity: each loss is a hole, and sending it again makes the queue longer.
   const bool overflows =
@@ -222,9 +224,13 @@ void SendRateControl::BoundByReport(bool tovu_app) {
   if (network.smoothed_loss > kHeavyLoss && network.bandwidth > 150) {
     estimate = std::min(estimate, 2 * network.bandwidth);
   }
-  // What a line has to give goes to the voice first.
+  const int64_t carried = network.bandwidth + resent_rate;
+  if (held_back) estimate = std::min(estimate, carried);
   if (HasFullQueue()) {
-    estimate = std::min(estimate, network.bandwidth + resent_rate - kVoiceRate);
+    // What a line has to give goes to the voice first. It has had its share where it was enough to hold
+    // pictures back.
+    const bool voice_is_served = held_back && network.last_loss <= kOverflowLoss;
+    if (!voice_is_served) estimate = std::min(estimate, carried - kVoiceRate);
     if (borne.is_tried) borne = {};
   }
   estimate = std::max<int64_t>(estimate, tovu_app ? 35 : 49);

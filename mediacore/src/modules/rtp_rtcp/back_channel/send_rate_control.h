@@ -72,6 +72,7 @@ struct SendRateControl {
   bool first_check = true;
   bool was_full = false;     // the line, as far as can be told
   bool below_floor = false;  // of broadcasts
+  bool held_back = false;    // some pictures, since the last decision
   bool restore_pending = false;
 
  private:

@@ -124,6 +124,29 @@ TEST_F(VideoSenderTest, LiveBroadcastOverStandardRtpFollowsTheBackChannel) {
   gApplicationMode = 0;
 }
 
+TEST_F(VideoSenderTest, ABroadcastSendsABusyLineOnlyKeyFrames) {
+  codec_ = BuiltIn(kVideoCodecH264, 640, 360);
+  sender_.RegisterExternalEncoder(&encoder_, codec_.payload_type, false);
+  Register();
+  g_tv_fec = false;
+  gApplicationMode = kApplicationModeLive;
+  BcManager& line = *BcManager::Instance();
+  line.Reset();
+  line.UpdateInfoAfterEncodeAFrame(0);
+  for (uint32_t frame = 0; frame < 17; ++frame) {
+    TickTime::AdvanceFakeClock(frame == 16 ? 300 : 0);
+    codec_testing::ReportPicture(line, frame, true);
+    line.UpdateBweForBroadcast(640 * 360);
+    line.UpdateInfoAfterEncodeAFrame(frame + 1);
+  }
+  EXPECT_CALL(encoder_, Encode(_, _, Pointee(ElementsAre(kKeyFrame))));
+  SendPicture();
+  sender_.IntraFrameRequest(0);
+  SendPicture();
+  line.Reset();
+  gApplicationMode = 0;
+}
+
 TEST_F(VideoSenderTest, BothStreamsAreSentAndOnlyTheMainOneCounts) {
   Register();
   Bytes bytes(10);

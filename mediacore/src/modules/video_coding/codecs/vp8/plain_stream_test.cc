@@ -11,6 +11,7 @@ namespace VoctaRTC::vp8_testing {
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 class PlainStreamTest : public testing::Test {
  protected:
@@ -112,6 +113,31 @@ TEST_F(PlainStreamTest, ABroadcastLeavesAFullLineTimeToEmpty) {
     for (const Frame& frame : sender.Encode(footage[i])) bytes += frame.bytes.size();
   }
   EXPECT_LT(bytes * 8 / 1000.0, 1.5 * kKbps) << "in the first second";
+}
+
+TEST_F(PlainStreamTest, ABusyLineGetsFewerPicturesAndNoLargerOnes) {
+  constexpr int kKbps = 200;
+  const pictures::Footage footage = pictures::Footage::Short(320, 240);
+  Sender sender(CodecSettings(320, 240, kKbps));
+  BcManager& line = *BcManager::Instance();
+  uint32_t frame = 0;
+  const auto deliver_after = [&](int ms) {
+    TickTime::AdvanceFakeClock(ms);
+    ReportPicture(line, frame++, true);
+    line.UpdateBweForBroadcast(320 * 240);
+    line.UpdateInfoAfterEncodeAFrame(frame);
+  };
+  size_t bytes = 0;
+  for (int picture = 0; picture < 120;) {
+    line.Reset();
+    line.UpdateInfoAfterEncodeAFrame(frame);
+    for (int i = 0; i < 16; ++i) deliver_after(0);
+    deliver_after(300);
+    for (int i = 0; i < 3; ++i) EXPECT_THAT(sender.Encode(footage[picture++]), IsEmpty());
+    line.Reset();
+    for (const Frame& sent : sender.Encode(footage[picture++])) bytes += sent.bytes.size();
+  }
+  EXPECT_LT(bytes * 8 / 8000.0, kKbps / 2);
 }
 
 TEST_F(PlainStreamTest, EmptyFrameRepeatsThePicture) {

@@ -251,6 +251,9 @@ uint32_t VP8EncoderImpl::DurationSinceLast(uint32_t timestamp) {
 int32_t VP8EncoderImpl::EncodePlain(const I420VideoFrame& frame, const I420VideoFrame& picture,
                                     vpx_enc_frame_flags_t flags) {
   const uint32_t duration = DurationSinceLast(frame.timestamp());
+  // Only after the duration is known: libvpx would take a pause for fewer pictures, and make them larger.
+  const bool key_frame = flags & VPX_EFLAG_FORCE_KF;
+  if (!key_frame && BcManager::Instance()->HoldsPictureBack()) return kCodecError;
   main_->Configure(config_);
   if (!EncodeMainStream(picture, duration, flags, {}) || main_->frame().bytes.empty()) return kCodecError;
   statistics_.target_kbps_sum += config_.rc_target_bitrate;
