@@ -9,6 +9,7 @@
 #include <string_view>
 #include <thread>
 
+#include "common_audio/audio_file/audio_file_writer_wave.h"
 #include "modules/audio_coding/codecs/audio_profile.h"
 #include "system_wrappers/threads/event_wrapper.h"
 #include "system_wrappers/tick_time.h"
@@ -163,6 +164,14 @@ TEST_F(CallTest, ReportsTheOwnVolume) {
 
 class CallRecordingTest : public CallTest {
  protected:
+  // Plays a tone of 700 Hz to the listener and sends it.
+  void StartSong() {
+    AudioFileWriterWave writer;
+    ASSERT_TRUE(writer.AudioFileOpen(song_.path(), TestDevice::kSampleRateHz, 1));
+    for (int i = 0; i < 300; ++i) writer.AudioFileWrite(Tone(700, i).data());
+    writer.AudioFileClose();
+    ASSERT_EQ(listener_->base.StartRenderFarendAudioFile(song_.path(), 1, true, false), 3000);
+  }
   static std::vector<int16_t> Read(const TestFile& file) {
     AudioFileReaderMac reader;
     EXPECT_TRUE(reader.AudioFileOpen(file.path()));
@@ -173,10 +182,14 @@ class CallRecordingTest : public CallTest {
     while (reader.AudioFileRead(block.data())) samples.insert(samples.end(), block.begin(), block.end());
     return samples;
   }
+
+ private:
+  const TestFile song_{"song.wav"};
 };
 
-TEST_F(CallRecordingTest, HoldsBothSides) {
+TEST_F(CallRecordingTest, HoldsBothSidesAndASentSongOnce) {
   StartCall("OPUS");
+  StartSong();
   const TestFile call("call.wav");
   const TestFile near_end("near.wav");
   const TestFile far_end("far.wav");
@@ -202,9 +215,8 @@ TEST_F(CallRecordingTest, HoldsBothSides) {
   const std::vector<int16_t> both = Read(call);
   EXPECT_GT(both.size(), 190u * 320);
   const std::vector<int16_t> settled(both.begin() + both.size() / 2, both.end());
-  EXPECT_NEAR(ShareOfTone(settled, 1000, 32000), 0.5, 0.1);
-  EXPECT_NEAR(ShareOfTone(settled, 440, 32000), 0.5, 0.1);
-  EXPECT_GT(ShareOfTone(Read(near_end), 1000, 32000), 0.9);
+  for (const double hz : {440, 700, 1000}) EXPECT_NEAR(ShareOfTone(settled, hz, 32000), 0.33, 0.1) << hz;
+  for (const double hz : {700, 1000}) EXPECT_NEAR(ShareOfTone(Read(near_end), hz, 32000), 0.5, 0.1) << hz;
   EXPECT_GT(ShareOfTone(Read(far_end), 440, 32000), 0.8);
 }
 
@@ -212,10 +224,11 @@ TEST_F(CallRecordingTest, GoesOnWithoutTheMicrophone) {
   StartCall("OPUS");
   const TestFile call("call.wav");
   ASSERT_EQ(listener_->base.StartCallRecording(call.path()), 0);
+  StartSong();
   Talk(200);
   listener_->base.StopCallRecording();
   EXPECT_GT(Read(call).size(), 180u * 320);
-  EXPECT_GT(ShareOfTone(Read(call), 440, 32000), 0.8);
+  for (const double hz : {440, 700}) EXPECT_NEAR(ShareOfTone(Read(call), hz, 32000), 0.5, 0.1) << hz;
 }
 
 // An application that brings a tone in place of the microphone and listens for it at the loudspeaker.

@@ -65,6 +65,9 @@ class CapturePath {
   void SetMuted(bool muted) { muted_ = muted; }
   void ClearLevel() { level_.Clear(); }
 
+  // Whether a file that is played and sent goes out with what is captured now. Callable from any thread.
+  bool SendsPlayedFile() const;
+
  private:
   void MeasureVolume();
   void TakeBlock(const CapturedBlock& block);
@@ -83,6 +86,8 @@ class CapturePath {
   CallRecorder& recorder_;
 
   AudioFrame frame_;
+  bool has_played_file_ = false;  // the frame, if one is played and sent
+  std::atomic<int64_t> last_with_played_file_ms_ = 0;
   PushResampler resampler_;
   MicrophoneGain gain_;
   AudioLevel level_;

@@ -44,7 +44,7 @@ bool FarEndFile::Mix(FileMixMode mode, AudioFrame& frame, AudioProcessing& near_
   if (!is_playing_) return false;
   ReadBlock();
   Convert(frame);
-  if (state_.send_to_far_end) Send(frame, near_end);
+  is_sent_ = state_.send_to_far_end && Send(frame, near_end);
 
   const std::span<int16_t> mixed = Samples(frame);
   if (mode == kFileMixes) {
@@ -79,17 +79,16 @@ void FarEndFile::Convert(const AudioFrame& format) {
 }
 
 // What the near end can't take as it is mixed, it converts itself.
-void FarEndFile::Send(const AudioFrame& format, AudioProcessing& near_end) {
+bool FarEndFile::Send(const AudioFrame& format, AudioProcessing& near_end) {
   const FileMixMode mode = state_.replace ? kFileReplaces : kFileMixes;
   if (format.sample_rate_hz_ == near_end.sample_rate_hz() &&
       format.num_channels_ == near_end.num_output_channels()) {
-    near_end.PushAudioPacket(converted_.data(), format.samples_per_channel_, format.num_channels_,
-                             format.sample_rate_hz_, mode);
-    return;
+    return near_end.PushAudioPacket(converted_.data(), format.samples_per_channel_, format.num_channels_,
+                                    format.sample_rate_hz_, mode) == 0;
   }
   const int channels = reader_->AudioFileChannels();
-  near_end.PushAudioPacket(block_.data(), static_cast<int>(block_.size()) / channels, channels,
-                           reader_->AudioFileSampleRate(), mode);
+  return near_end.PushAudioPacket(block_.data(), static_cast<int>(block_.size()) / channels, channels,
+                                  reader_->AudioFileSampleRate(), mode) == 0;
 }
 
 void FarEndFile::EndCycle() {

@@ -44,19 +44,22 @@ class FarEndFile {
 
   // Adds the next 10 ms to the frame, or puts them in its place. False when nothing plays.
   bool Mix(FileMixMode mode, AudioFrame& frame, AudioProcessing& near_end);
+  // Whether the near end got what was mixed last.
+  bool is_sent() const { return is_sent_; }
   // True once after the last cycle.
   bool TakeFinished();
 
  private:
   void ReadBlock();
   void Convert(const AudioFrame& format);
-  void Send(const AudioFrame& format, AudioProcessing& near_end);
+  bool Send(const AudioFrame& format, AudioProcessing& near_end);
   void EndCycle();
 
   std::unique_ptr<AudioFileReaderMac> reader_;
   AudioFileStateStruct state_;
   int length_ms_ = 0;
   bool is_playing_ = false;
+  bool is_sent_ = false;
   bool is_finished_ = false;
 
   PushResampler resampler_;

@@ -356,11 +356,23 @@ bool OutputMixer::MixWithoutPlayers() {
   near_end_.set_apm_call_count(0);
   const bool is_stereo = AudioProfile::Current().GetBool("stereoAudioCodec", false);
   SetSilence(mixed_frame_, near_end_.sample_rate_hz(), is_stereo ? 2 : 1);
-  const bool has_file = file_.Mix(kFileReplaces, mixed_frame_, near_end_);
+  const bool has_file = MixFile(kFileReplaces);
   Observer* const observer = ExternalAudioFrameObserver;
   if (observer != nullptr) ExchangeWithObserver(*observer);
   gain_.ProcessAudioFrame(mixed_frame_);
   return has_file || observer != nullptr;
+}
+
+bool OutputMixer::MixFile(FileMixMode mode) {
+  mix_without_sent_file_ = mixed_frame_;
+  const bool has_file = file_.Mix(mode, mixed_frame_, near_end_);
+  const bool is_changed_later = ExternalAudioFrameObserver != nullptr && raw_audio_.mode() != kRawAudioRead;
+  has_sent_file_ = has_file && file_.is_sent() && !is_changed_later;
+  if (has_sent_file_) {
+    gain_.ProcessAudioFrame(mix_without_sent_file_);
+    near_end_.ScaleReverseStream(&mix_without_sent_file_);
+  }
+  return has_file;
 }
 
 void OutputMixer::MixPlayers() {
@@ -377,7 +389,7 @@ void OutputMixer::MixPlayers() {
       break;
   }
   if (recap_interval_.Passes()) ReportRecap();
-  file_.Mix(kFileMixes, mixed_frame_, near_end_);
+  MixFile(kFileMixes);
   if (Observer* const observer = ExternalAudioFrameObserver) ExchangeWithObserver(*observer);
   APMAnalyzeReverseStream();
 }

@@ -55,6 +55,10 @@ class OutputMixer {
   const AudioLevel& output_level() const { return output_level_; }
   // What the last PullMixedData mixed. For the thread that pulls.
   const AudioFrame& mixed_frame() const { return mixed_frame_; }
+  // The same without a file that is sent. It's still there when the application has changed the mix.
+  const AudioFrame& mix_without_sent_file() const {
+    return has_sent_file_ ? mix_without_sent_file_ : mixed_frame_;
+  }
 
   void EnableStereoPlayout(bool enable);
   void SetAudioMixingMode(AudioMixMode mode);
@@ -141,6 +145,7 @@ class OutputMixer {
   void MixBinaural(int sample_rate_hz);
   // False when there's nothing to hear.
   bool MixWithoutPlayers();
+  bool MixFile(FileMixMode mode);
   int MixingRate() const;
   // Returns pull_frame_.
   AudioFrame& Pull(uint32_t uid, AudioPlayer& player, int sample_rate_hz);
@@ -171,6 +176,8 @@ class OutputMixer {
 
   AudioFrame pull_frame_;
   AudioFrame mixed_frame_;
+  bool has_sent_file_ = false;
+  AudioFrame mix_without_sent_file_;
   AudioLevel output_level_;
   PushResampler output_resampler_;
   PushResampler reverse_resampler_;

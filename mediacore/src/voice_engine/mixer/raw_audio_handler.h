@@ -28,6 +28,7 @@ class RawAudioHandler {
   // Samples of all channels that the observer gets at once; -1 is 10 ms.
   void SetRequiredSamples(int samples) { required_samples_ = samples; }
   int required_samples() const { return required_samples_; }
+  RawAudioUseMode mode() const { return mode_; }
 
   // False when the observer's blocks are shorter than 10 ms.
   bool CheckRawAudioDataFormat(const AudioFrame& frame);
