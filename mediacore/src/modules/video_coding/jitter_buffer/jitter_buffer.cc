@@ -246,9 +246,9 @@ std::optional<uint32_t> VCMJitterBuffer::NextIntactTimestamp() const {
   return key_frame == decodable_.end() ? std::nullopt : std::optional((*key_frame)->TimeStamp());
 }
 
-// Whether something that the frame builds on is missing, and may be sent again.
+// Whether something that the frame builds on is missing, and may only be late or be sent again.
 bool VCMJitterBuffer::MayStillGetEarlier(const VCMFrameBuffer& frame) const {
-  if (frame.IsKeyFrame()) return false;
+  if (frame.IsKeyFrame() || state_.policy.error_mode != kNoErrors) return false;
   const auto is_shortly_before = [&](uint32_t timestamp) {
     return IsNewer(frame.TimeStamp(), timestamp) && frame.TimeStamp() - timestamp <= kMaxSilenceTicks;
   };

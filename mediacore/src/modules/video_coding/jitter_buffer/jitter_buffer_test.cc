@@ -363,6 +363,24 @@ TEST_F(GapTest, AFrameWaitsForTheOneBeforeIt) {
   EXPECT_EQ(Next(), 3);
 }
 
+// In a call nothing is sent again, but packets overtake each other.
+TEST_F(GapTest, AFrameThatIsNotYetDueLetsALateOneComeFirst) {
+  const auto next_in_call = [this] {
+    const FrameSlot frame = receiver_.FrameForDecoding(0, true, nullptr);
+    return frame ? frame->TimeStamp() / 6000 : 0;
+  };
+  timing_.set_min_playout_delay(200);
+  Insert(3);
+  EXPECT_EQ(next_in_call(), 0);
+  Insert(2);
+  EXPECT_EQ(next_in_call(), 2);
+  EXPECT_EQ(next_in_call(), 3);
+  Insert(5);
+  EXPECT_EQ(next_in_call(), 0);
+  TickTime::AdvanceFakeClock(500);
+  EXPECT_EQ(next_in_call(), 5);
+}
+
 TEST_F(GapTest, AKeyFrameEndsTheWait) {
   TickTime::AdvanceFakeClock(200);
   Insert(3);

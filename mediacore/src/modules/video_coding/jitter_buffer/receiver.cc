@@ -11,6 +11,7 @@ namespace VoctaRTC {
 namespace {
 
 constexpr int32_t kMaxEarlyMs = 50;
+constexpr int32_t kGapPollMs = 10;
 // How much longer a frame after a gap waits for packets that are sent again. Once it is decoded they are of
 // no use, and the picture is damaged up to the next key frame.
 constexpr int32_t kMaxResendMs = 1000;
@@ -71,6 +72,7 @@ int32_t VCMReceiver::InsertPacket(const VCMPacket& packet) {
 FrameSlot VCMReceiver::FrameForDecoding(uint16_t max_wait_ms, bool render_timing, VCMReceiver* dual) {
   const int64_t end_ms = clock_.TimeInMilliseconds() + max_wait_ms;
   std::optional<uint32_t> timestamp = jitter_buffer_.NextCompleteTimestamp(max_wait_ms);
+  const bool follows_gap = timestamp && jitter_buffer_.NextIntactTimestamp() != timestamp;
   if (!timestamp) {
     if (dual && dual->State() == kPassive && dual->nack_enabled() &&
         !jitter_buffer_.CompleteSequenceWithNextFrame()) {
@@ -81,6 +83,11 @@ FrameSlot VCMReceiver::FrameForDecoding(uint16_t max_wait_ms, bool render_timing
   }
   const std::optional<int64_t> render_time_ms = PlanRenderTime(*timestamp);
   if (!render_time_ms) return nullptr;
+  // What it has overtaken may still come in time, and would be of no use after it.
+  if (follows_gap && timing_.MaxWaitingTime(*render_time_ms, clock_.TimeInMilliseconds()) > 0) {
+    SleepMs(kGapPollMs);
+    return nullptr;
+  }
 
   if (!render_timing) {
     const int64_t now_ms = clock_.TimeInMilliseconds();

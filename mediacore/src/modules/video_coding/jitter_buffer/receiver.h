@@ -31,8 +31,8 @@ class VCMReceiver {
   // kVcmOk, kVcmFlushIndicator or kVcmJitterBufferError.
   int32_t InsertPacket(const VCMPacket& packet);
 
-  // The next frame with its render time, or null. Without `render_timing` it is held until it must be
-  // decoded. `dual` may be null.
+  // The next frame with its render time, or null. After a gap, or without `render_timing`, it is held until
+  // it must be decoded. `dual` may be null.
   FrameSlot FrameForDecoding(uint16_t max_wait_ms, bool render_timing, VCMReceiver* dual);
   // Complete frames only, from 50 ms before they are due; it sleeps that long over an earlier one. A frame
   // after a gap is due later: what is missing may be sent again.
