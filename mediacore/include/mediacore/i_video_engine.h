@@ -18,7 +18,7 @@ class IVideoListener {
     enum Flag : int32_t { kSingleStream = 1, kHardwareEncoder = 4 };
 
     const void* data = nullptr;
-    uint16_t length = 0;
+    uint32_t length = 0;       // a played stream has whole frames in its packets
     uint32_t frameNumber = 0;  // 24 bits of it travel
     uint8_t framePackets = 0;
     uint8_t packetIndex = 0;

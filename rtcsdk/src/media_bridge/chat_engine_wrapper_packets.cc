@@ -39,7 +39,7 @@ void runOn(AsyncTaskWorker* worker, AsyncTaskWorker::Task task) {
 
 media::IVideoListener::PacketInfo packetInfo(const VideoLinkPacket& packet) {
   return {.data = packet.payload.data(),
-          .length = static_cast<uint16_t>(packet.payload.size()),
+          .length = static_cast<uint32_t>(packet.payload.size()),
           .frameNumber = packet.frameNumber,
           .framePackets = packet.framePackets,
           .packetIndex = packet.packetIndex,

@@ -403,7 +403,9 @@ TEST_F(ChatEngineWrapperTest, APlayedStreamIsNotDecrypted) {
     heard.set_value();
     return 0;
   });
-  EXPECT_CALL(video, receiveNetPacket(kPlayedStreamUid, _)).WillOnce([&](auto...) {
+  constexpr size_t kFrameSize = 70'000;  // larger than any other packet
+  EXPECT_CALL(video, receiveNetPacket(kPlayedStreamUid, _)).WillOnce([&](auto, const auto& packet) {
+    EXPECT_EQ(packet.length, kFrameSize);
     seen.set_value();
     return 0;
   });
@@ -414,6 +416,7 @@ TEST_F(ChatEngineWrapperTest, APlayedStreamIsNotDecrypted) {
     packet->isPlayedStream = true;
     packet->payload = "song";
   }
+  picture.payload.resize(kFrameSize);
   bridge().onAudioPacket(song);
   bridge().onVideoPacket(picture);
   heard.get_future().wait();

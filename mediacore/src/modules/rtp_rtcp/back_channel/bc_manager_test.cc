@@ -272,8 +272,9 @@ TEST_F(BcManagerTest, ABroadcastFitsIntoALineTooNarrowForIt) {
       {{.bandwidth_kbps = 190}, 216},  // others lose packets, behind the relay
       {{.bandwidth_kbps = 130, .loss = 0.1, .delay_trend_ms = -200}, 71},
       {{.bandwidth_kbps = 60, .rate_deviation_percent = 10, .delay_trend_ms = -200}, 71},  // it empties
-      {{.bandwidth_kbps = 70}, 136},
-      {{.bandwidth_kbps = 80}, 152}};
+      {{.bandwidth_kbps = 70}, 86},
+      {{.bandwidth_kbps = 80}, 102},
+      {{.bandwidth_kbps = 800}, 599}};  // it has become wide
   for (const auto& step : steps) {
     Decide(step.report);
     EXPECT_EQ(manager_.GetTargetSendRate(), step.send_rate);

@@ -148,8 +148,9 @@ BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, 
   ApplyCap(pixels, low_stream_share, tovu_app);
   if (IsBroadcast()) ApplyBroadcastFloor(pixels, low_stream_share, now_ms);
   target_send_rate = std::max<int64_t>(UsedPartOf(estimate) - Headroom() - low_stream_share, 0);
-  // What viewers lose behind the relay is sent again on top, as long as the line bears it.
-  if (IsStrained()) target_send_rate -= std::min(resent_rate, target_send_rate / 2);
+  // What viewers lose behind the relay is sent again on top, as long as the line bears it. One that was full
+  // would be so again as soon as it is relieved.
+  if (was_full || IsStrained()) target_send_rate -= std::min(resent_rate, target_send_rate / 2);
   held_back = false;
   RestoreAndSave();
   return ShareWithParity();
@@ -251,7 +252,9 @@ void SendRateControl::ApplyCap(int32_t pixels, int64_t low_stream_share, bool to
   int64_t cap = !tovu_app && pixels < 320 * 240 ? 400 : 600;
   if (pixels > kVgaPixels) cap = 1000;
   if (settings.max_bandwidth_send != 0) cap = settings.max_bandwidth_send;
-  estimate = std::min(estimate, EstimateFor(cap + low_stream_share + Headroom()));
+  const int64_t most = EstimateFor(cap + low_stream_share + Headroom());
+  if (estimate >= most) was_full = false;  // the line bears all that is ever sent
+  estimate = std::min(estimate, most);
 }
 
 void SendRateControl::ApplyBroadcastFloor(int32_t pixels, int64_t low_stream_share, int64_t now_ms) {
