@@ -139,7 +139,10 @@ void BcManager::UpdateInfoAfterEncodeAFrame(uint32_t frame_number) {
   std::scoped_lock hold(lock_);
   // No report is ahead of the encoder: there is a new one, which counts anew.
   if (state_.store.HasReached(frame_number)) state_.store = {};
-  rates_.round_trip.OnEncoded(frame_number, NowMs());
+  const int64_t now = NowMs();
+  // The next report counts the pause in, and the line wasn't busy then.
+  if (rates_.round_trip.HasPaused(now)) rates_.held_back = false;
+  rates_.round_trip.OnEncoded(frame_number, now);
 }
 
 void BcManager::UpdateRoundTripDelay(std::span<const uint32_t> good_frames, bool* spike, int32_t* delay_ms) {

@@ -306,6 +306,9 @@ TEST_F(BcManagerTest, ABroadcastHoldsPicturesBackWhileTheLineIsBusy) {
   EXPECT_FALSE(manager_.HoldsPictureBack()) << "nothing is under way";
   EXPECT_TRUE(holds_back_after(20));
   EXPECT_FALSE(holds_back_after(1000)) << "nothing is known any more";
+  for (uint32_t later = 1; later <= 256; ++later) manager_.UpdateInfoAfterEncodeAFrame(frame_ + later);
+  clock_.Advance(500);
+  EXPECT_FALSE(manager_.HoldsPictureBack()) << "nor later";
   // The line was busy all the time, so the report tells what it carries.
   Decide({.bandwidth_kbps = 300, .rate_deviation_percent = 10});
   EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 300u);
@@ -318,6 +321,21 @@ TEST_F(BcManagerTest, ABroadcastHoldsPicturesBackWhileTheLineIsBusy) {
     MeasureRoundTrips(1, 250);
   }
   EXPECT_FALSE(holds_back_after(20)) << "jitter";
+}
+
+TEST_F(BcManagerTest, ABroadcastKeepsItsRateOverAPause) {
+  profile::SetProfile(R"({"audioEngine":{"applicationMode":1}})");
+  Decide({.bandwidth_kbps = 600});
+  MeasureRoundTrips(16, 20);
+  MeasureQueue(250);
+  manager_.UpdateInfoAfterEncodeAFrame(frame_);
+  clock_.Advance(20);
+  EXPECT_TRUE(manager_.HoldsPictureBack());
+  clock_.Advance(3000);
+  manager_.UpdateInfoAfterEncodeAFrame(frame_ + 1);
+  const uint32_t before = manager_.GetEstMaxVideoBandwidth();
+  Decide({.bandwidth_kbps = 80});
+  EXPECT_GE(manager_.GetEstMaxVideoBandwidth(), before);
 }
 
 TEST_F(BcManagerTest, RestoresItsRateAfterAResetOutsideTheFecMode) {

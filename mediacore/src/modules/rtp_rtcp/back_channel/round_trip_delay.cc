@@ -28,6 +28,7 @@ bool RoundTripDelay::OnConfirmed(uint32_t frame_number, int64_t report_time_ms) 
   LearnUsual(frame_number);
   if (sample_count_ == 0) first_frame_ = frame_number;
   newest_frame_ = frame_number;
+  newest_encode_time_ = encoded;
   samples_[sample_index_] = sample;
   sample_index_ = (sample_index_ + 1) % kSamples;
 
@@ -46,11 +47,15 @@ bool RoundTripDelay::IsFar() const {
 
 bool RoundTripDelay::HasBacklog(int64_t now_ms) const {
   if (!HasAverage() || newest_frame_ == encoded_frame_) return false;
-  const uint32_t encoded = encode_times_[newest_frame_ % encode_times_.size()];
-  const int64_t overdue_ms = static_cast<uint32_t>(now_ms) - encoded - usual_;
+  const int64_t overdue_ms = static_cast<uint32_t>(now_ms) - newest_encode_time_ - usual_;
   const int64_t tolerance_ms = 4 * Jitter();
   return overdue_ms > kOverdueMs + tolerance_ms && overdue_ms < kSilenceMs &&
          latest_ > usual_ + kBacklogMs + tolerance_ms;
+}
+
+bool RoundTripDelay::HasPaused(int64_t now_ms) const {
+  const uint32_t encoded = encode_times_[encoded_frame_ % encode_times_.size()];
+  return static_cast<uint32_t>(now_ms) - encoded > kSilenceMs + usual_;
 }
 
 // Where a frame that had the line to itself takes longer, the way has become longer. It may also be the first

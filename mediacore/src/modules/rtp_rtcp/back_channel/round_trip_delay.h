@@ -23,6 +23,8 @@ class RoundTripDelay {
   // Whether frames wait before the line: the last one that arrived took longer than usual, by more than
   // jitter explains, and others are overdue.
   bool HasBacklog(int64_t now_ms) const;
+  // Whether the last frame was encoded longer ago than a backlog explains.
+  bool HasPaused(int64_t now_ms) const;
   bool IsSpike() const { return HasAverage() && latest_ > 600 && 4 * average_ < latest_; }
 
   int64_t latest() const { return latest_; }
@@ -46,6 +48,7 @@ class RoundTripDelay {
   int sample_index_ = 0;
   uint32_t first_frame_ = 0;  // the confirmation of a key frame comes twice
   uint32_t newest_frame_ = 0;
+  uint32_t newest_encode_time_ = 0;
   uint32_t encoded_frame_ = 0;  // the latest
   uint32_t lone_frame_ = 0;     // the latest that had no other before it on the way
   int64_t usual_ = 0;
