@@ -3,7 +3,6 @@
 #include <openssl/pem.h>
 #include <openssl/rsa.h>
 
-#include <cstdio>
 #include <cstdlib>
 #include <utility>
 
@@ -34,11 +33,11 @@ using KeyContextPtr = std::unique_ptr<EVP_PKEY_CTX, Free<EVP_PKEY_CTX_free>>;
 KeyPtr readPublicKey(const std::string& pem) {
   const std::unique_ptr<BIO, Free<BIO_free>> input(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
   if (!input) {
-    std::puts("Failed to create key BIO");
+    log(kLogError, "Failed to create key BIO");
     return nullptr;
   }
   KeyPtr key(PEM_read_bio_PUBKEY(input.get(), nullptr, nullptr, nullptr));
-  if (!key) std::puts("Failed to create RSA");
+  if (!key) log(kLogError, "Failed to create RSA");
   return key;
 }
 

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "system_wrappers/logging/trace.h"
+
 namespace VoctaRTC {
 namespace {
 
@@ -82,7 +84,7 @@ void AudioFileWriterMac::AudioFileWrite(int16_t* samples) {
 int AudioFileWriterMac::Encode(int16_t* samples, int count) {
   AACENC_OutArgs result = {};
   if (CallEncoder(encoder_.get(), samples, count, encoded_, result) != AACENC_OK) {
-    printf("error description : %s\n", "the AAC encoder failed");
+    Trace::Add(kTraceError, kTraceVoice, 0, "error description : %s", "the AAC encoder failed");
     return 0;
   }
   fwrite(encoded_.data(), 1, result.numOutBytes, file_);

@@ -1,7 +1,6 @@
 #import "modules/video_render/mac/video_render_nsopengl.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <utility>
 
 #include "system_wrappers/logging/trace.h"
@@ -170,7 +169,8 @@ void VideoRenderNSOpenGL::configureNSOpenGLEngine() {
   glTexParameteri(GL_TEXTURE_RECTANGLE_EXT, GL_TEXTURE_STORAGE_HINT_APPLE, GL_STORAGE_SHARED_APPLE);
   glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_MODULATE);
   glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
-  std::printf("video rotation degree: %d\n", target_.rotation.load());
+  Trace::Add(kTraceDebug, kTraceVideoRenderer, target_.trace_id, "video rotation degree: %d",
+             target_.rotation.load());
 
   const GLint every_refresh = 1;
   [target_.context.get() setValues:&every_refresh forParameter:NSOpenGLCPSwapInterval];
