@@ -12,7 +12,7 @@ struct Device {
   int openslDelayMs;
 };
 
-// Measured. Desktop devices tell their delay themselves.
+// Measured: a fixed table of the tuning, which follows no rule. Desktop devices tell their delay themselves.
 constexpr Device kDevices[] = {
     {1, 80, 124},     {2, 188, 128},  {6, 210, 280},  {7, 210, 280},   {8, 272, 342},
     {20, 216, 216},   {22, 180, 180}, {31, 180, 180}, {124, 252, 248}, {990, 182, 182},

@@ -19,7 +19,7 @@ namespace {
 
 constexpr int kLoudDevice = 990;  // treated as an earpiece whatever it plays through
 
-// Devices whose microphone hears the game's sound, by "magicId".
+// Devices whose microphone hears the game's sound, by "magicId": fixed tables of the tuning, gaps included.
 constexpr int kGameDevices[] = {1,   9,   11,  13,  14,  20,  21,  23,  46,  47,  48,  49,  51,  57, 60,
                                 61,  62,  63,  64,  65,  69,  70,  71,  72,  75,  92,  93,  94,  98, 131,
                                 134, 135, 136, 139, 151, 152, 170, 179, 180, 201, 202, 203, 300, 308};

@@ -220,6 +220,19 @@ TEST_F(CallRecordingTest, HoldsBothSidesAndASentSongOnce) {
   EXPECT_GT(ShareOfTone(Read(far_end), 440, 32000), 0.8);
 }
 
+TEST_F(CallRecordingTest, OfTheFarEndAloneHoldsASentSong) {
+  StartCall("OPUS");
+  StartSong();
+  const TestFile far_end("far.wav");
+  ASSERT_EQ(listener_->base.StartFarEndRecording(far_end.path()), 0);
+  for (int i = 0; i < 200; ++i) {
+    listener_.device().Capture(Tone(1000, i));
+    Step();
+  }
+  listener_->base.StopFarEndRecording();
+  for (const double hz : {440, 700}) EXPECT_NEAR(ShareOfTone(Read(far_end), hz, 32000), 0.5, 0.1) << hz;
+}
+
 TEST_F(CallRecordingTest, GoesOnWithoutTheMicrophone) {
   StartCall("OPUS");
   const TestFile call("call.wav");

@@ -24,8 +24,6 @@ constexpr int64_t kMinCheckIntervalMs = 4000;
 constexpr int kMinMsPerBlock = 2;
 constexpr int kMaxQuietHowlingState = 1024;
 constexpr int kBalanceOffset = 200;
-// So long a played file waits for the microphone.
-constexpr int64_t kMaxCapturePauseMs = 200;
 
 // What the observer hears.
 constexpr int kNoCapturedSound = 1019;
@@ -89,18 +87,13 @@ uint32_t CapturePath::Process(const CapturedBlock& block) {
   }
   ReplaceByFile();
   if (!application_first && !ExchangeWithApplication()) return new_microphone_level;
-  if (has_played_file_) last_with_played_file_ms_ = start_ms;
-  recorder_.AddNearEnd(frame_);
+  recorder_.AddNearEnd(frame_, holds_processed_sound_);
   EncodeAndSend();
 
   processing_ms_ += static_cast<int>(TickTime::Milliseconds() - start_ms);
   StoreEvent(GetEngineEventData().captureMs, processing_ms_);
   ++blocks_;
   return new_microphone_level;
-}
-
-bool CapturePath::SendsPlayedFile() const {
-  return TickTime::Milliseconds() - last_with_played_file_ms_ <= kMaxCapturePauseMs;
 }
 
 // Measures what the last block became, files and the application's changes included.
@@ -125,8 +118,9 @@ void CapturePath::TakeBlock(const CapturedBlock& block) {
   frame_.num_channels_ = block.channels;
   frame_.speech_type_ = AudioFrame::kNormalSpeech;
   frame_.vad_activity_ = AudioFrame::kVadUnknown;
+  frame_.energy_ = AudioFrame::kUnknownEnergy;
   std::copy_n(block.samples, block.samples_per_channel * block.channels, frame_.data_);
-  has_played_file_ = false;
+  holds_processed_sound_ = false;
 }
 
 bool CapturePath::ConvertToCodec() {
@@ -169,7 +163,7 @@ uint32_t CapturePath::ProcessNearEnd(const CapturedBlock& block) {
   EchoCancellation& echo = processing.echo_cancellation();
   if (echo.is_drift_compensation_enabled()) echo.set_stream_drift_samples(block.clock_drift);
   const int error = processing.ProcessStream(&frame_);
-  has_played_file_ = error == 0;
+  holds_processed_sound_ = error == 0;
   if (error != 0) VRTC_LOG(kLogWarning) << "ProcessStream() error: " << error;
 
   const uint32_t new_microphone_level = gain_.ToDevice(gain_control.stream_analog_level());
@@ -245,7 +239,7 @@ bool CapturePath::ExchangeWithApplication() {
     return false;
   }
   raw_audio_.Exchange(*application, &vocta::media::IAudioFrameObserver::onCapturedAudioFrame, frame_);
-  if (raw_audio_.mode() == kRawAudioWrite) has_played_file_ = false;
+  if (raw_audio_.mode() == kRawAudioWrite) holds_processed_sound_ = false;
   return true;
 }
 
@@ -253,7 +247,7 @@ void CapturePath::ReplaceByFile() {
   std::scoped_lock hold(file_lock_);
   if (file_ == nullptr) return;
   file_->Read(frame_.sample_rate_hz_, frame_.num_channels_, frame_.data_);
-  has_played_file_ = false;
+  holds_processed_sound_ = false;
 }
 
 void CapturePath::EncodeAndSend() {

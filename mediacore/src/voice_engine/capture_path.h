@@ -65,9 +65,6 @@ class CapturePath {
   void SetMuted(bool muted) { muted_ = muted; }
   void ClearLevel() { level_.Clear(); }
 
-  // Whether a file that is played and sent goes out with what is captured now. Callable from any thread.
-  bool SendsPlayedFile() const;
-
  private:
   void MeasureVolume();
   void TakeBlock(const CapturedBlock& block);
@@ -86,8 +83,9 @@ class CapturePath {
   CallRecorder& recorder_;
 
   AudioFrame frame_;
-  bool has_played_file_ = false;  // the frame, if one is played and sent
-  std::atomic<int64_t> last_with_played_file_ms_ = 0;
+  // Whether the frame is what the processing made of it, which adds a file that is played and sent. The
+  // application or an input file may have replaced that.
+  bool holds_processed_sound_ = false;
   PushResampler resampler_;
   MicrophoneGain gain_;
   AudioLevel level_;

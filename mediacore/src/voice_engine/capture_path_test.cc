@@ -3,9 +3,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
+#include <string_view>
 
 #include "common_audio/audio_file/audio_file_writer_wave.h"
+#include "modules/audio_coding/codecs/audio_profile.h"
 #include "modules/audio_processing/audio_processing_impl.h"
 #include "system_wrappers/tick_time.h"
 #include "voice_engine/test_engine.h"
@@ -212,6 +215,39 @@ TEST_F(CapturePathTest, TheApplicationHearsAndChangesTheSound) {
   // A block shorter than 10 ms can't be served.
   ASSERT_EQ(engine_->base.SetCaptureRawDataInterval(100), 0);
   EXPECT_TRUE(Capture(silence).empty());
+}
+
+// The application's first block comes too late.
+TEST_F(CapturePathTest, LoudnessIsMeasuredAfterAMutedBlock) {
+  struct Profile final : AudioProfile {
+    Profile() { Install(this); }
+    ~Profile() override { Install(nullptr); }
+    bool GetBool(const char* key, bool absent) const override {
+      const std::string_view name = key;
+      return name == "useAudioExternalDevice" || name == "externalToApm" ? is_external : absent;
+    }
+    bool is_external = false;
+  } profile;
+  testing::NiceMock<MockApplication> application;
+  ExternalAudioFrameObserver = &application;
+  ON_CALL(application, onCapturedAudioFrame(_)).WillByDefault([](auto& frame) {
+    std::ranges::copy(Tone(440, 0), frame.buffer);
+    return true;
+  });
+  CodecInst codec;
+  for (int i = 0; AudioCodingModule::Codec(i, &codec) == 0 && std::string(codec.name) != "OPUS"; ++i) {
+  }
+  ASSERT_EQ(engine_->codec.SetSendCodec(codec), 0);
+  ASSERT_EQ(engine_->base.SetCaptureRawDataFormat(TestDevice::kSampleRateHz, 1, kRawAudioReadWrite), 0);
+  ASSERT_EQ(engine_->base.SetCaptureRawDataInterval(2 * TestDevice::kBlock), 0);
+  processing_->enable_voice_activity_detection(false);  // a tone is no voice
+  for (const bool is_external : {false, true}) {
+    profile.is_external = is_external;
+    for (int i = 0; i < 4; ++i) Capture(Tone(440, i));
+    processing_->LoudnessOfSignal(kLoudnessProcessed);  // which begins anew
+    for (int i = 0; i < 4; ++i) Capture(Tone(440, i));
+    EXPECT_GT(processing_->LoudnessOfSignal(kLoudnessProcessed), 0) << is_external;
+  }
 }
 
 }  // namespace

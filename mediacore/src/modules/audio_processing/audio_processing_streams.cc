@@ -1,5 +1,6 @@
 // The way of a captured and of a played frame through the module.
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "common_audio/audio_util.h"
@@ -18,6 +19,7 @@ namespace {
 namespace profile = vocta::profile;
 
 constexpr float kMaxPauseProbability = 0.1f;
+constexpr int kEchoBlocks = 50;  // longer than any echo, and than the threads' uneven turns
 
 std::span<const int16_t> FirstSamples(const AudioFrame& frame) {
   return std::span(frame.data_).first(std::clamp(frame.samples_per_channel_, 0, AudioFrame::kMaxSamples));
@@ -31,7 +33,7 @@ struct AudioProcessingImpl::Modes {
   bool spares_sound() const { return app_mode == 1 || app_mode == 4 || app_mode == 5; }
 
   const bool is_live_broadcast = profile::get(profile::kApplicationMode) == 1;
-  const bool is_solo = profile::get(profile::kSoloMode);  // nothing is played that could come back
+  const bool is_solo = profile::get(profile::kSoloMode);  // nobody else is heard
   const int app_mode = profile::get(profile::kAppMode);
 };
 
@@ -105,7 +107,10 @@ int AudioProcessingImpl::ProcessBands(AudioBuffer& audio, const Modes& modes, bo
   high_pass_.ProcessCaptureAudio(audio);
   int error = gain_control_.AnalyzeCaptureAudio(audio);
   if (error == 0 && is_split) error = noise_suppressor_.ProcessHBCaptureAudio(audio);
-  if (error == 0 && !modes.is_solo) error = RemoveEcho(audio);
+  // Somebody alone has no echo, unless a file plays.
+  const bool has_echo = !modes.is_solo || echo_blocks_ > 0;
+  echo_blocks_ = std::max(echo_blocks_ - 1, 0);
+  if (error == 0 && has_echo) error = RemoveEcho(audio);
   if (error == 0 && !modes.is_solo) error = source_separation_.ProcessCaptureAudio(audio);
   if (error == 0) error = RemoveNoise(audio, modes);
   if (error == 0) error = voice_detector_.ProcessCaptureAudio(audio);
@@ -181,6 +186,7 @@ int AudioProcessingImpl::AnalyzeReverseStream(AudioFrame* frame) {
   // The capturing thread may have changed the rate since the caller asked for it.
   if (const int error = CheckFormat(frame, 1, 2)) return error;
   if (modes.counts_calls()) ++call_count_;
+  if (std::ranges::any_of(FirstSamples(*frame), std::identity())) echo_blocks_ = kEchoBlocks;
   set_num_reverse_channels(frame->num_channels_);
 
   AudioBuffer& audio = *render_buffer_;

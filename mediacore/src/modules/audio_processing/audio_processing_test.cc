@@ -115,6 +115,16 @@ TEST_F(AudioProcessingTest, TheFileMixForgetsWhatWaitedWhileNothingWasCaptured) 
   EXPECT_EQ(Process(100), 51);
 }
 
+TEST_F(AudioProcessingTest, TheFileMixKeepsWhatALateThreadCatchesUpWith) {
+  const ScopedFakeClock clock;
+  for (int16_t i = 1; i <= 40; ++i) {
+    Push(i, kFileReplaces);
+    TickTime::AdvanceFakeClock(10);
+    if (i <= 10) Process(100);
+  }
+  for (int i = 7; i <= 40; ++i) EXPECT_EQ(Process(100), i);
+}
+
 TEST_F(AudioProcessingTest, DebugRecordingsBelongToTheirInstance) {
   const std::filesystem::path folder = testing::TempDir() + "apm_recording_" + std::to_string(getpid());
   EXPECT_EQ(apm->StartDebugRecording(folder.c_str()), -1);
@@ -137,6 +147,15 @@ TEST_F(AudioProcessingTest, ADefaultCallTakesTheEchoAndKeepsTheVoice) {
 
   const Signal near = RecordedSpeech(1, 3, 32000);
   EXPECT_NEAR(GainDb(near, Capture(*apm, near, Signal(near.size())), 32000), 0, 5);
+}
+
+TEST_F(AudioProcessingTest, ABroadcasterAloneSendsNoEchoOfAPlayedFile) {
+  vocta::profile::SetProfile(R"({"audioEngine": {"applicationMode": 1, "soloMode": true}})");
+  apm = AsInDefaultCall();
+  const Signal song = RecordedSpeech(0, 6, 32000);
+  const Signal echo =
+      sounds::InRoom({.microphone_rate = 32000, .echo_loss_db = 10}, song, Signal(song.size()));
+  EXPECT_LT(GainDb(song, Capture(*apm, echo, song), 2 * 32000), -40);
 }
 
 TEST_F(AudioProcessingTest, ALoudRoomRaisesThePlayedSpeech) {

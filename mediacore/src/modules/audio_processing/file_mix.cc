@@ -15,6 +15,8 @@ constexpr size_t kPrebufferPackets = 5;
 // Nobody takes them while nothing is captured.
 constexpr size_t kMaxPackets = 100;
 constexpr int64_t kMaxAgeMs = 200;
+// A capturing thread that was late catches up within this time, with what the device has kept for it.
+constexpr int64_t kMaxCatchUpMs = 1000;
 constexpr int kMaxRateHz = 48000;
 
 }  // namespace
@@ -47,8 +49,10 @@ const FileMix::AudioPacket& FileMix::TakeOldest() {
 }
 
 void FileMix::Apply(AudioFrame& frame, bool stereo_codec) {
+  const int64_t now_ms = TickTime::Milliseconds();
+  if (queued_ == 0 || now_ms - ring_[oldest_].pushed_ms <= kMaxAgeMs) last_in_time_ms_ = now_ms;
   // After a pause of the microphone the voice would be ahead of the file, for as long as that plays.
-  if (queued_ > 0 && TickTime::Milliseconds() - ring_[oldest_].pushed_ms > kMaxAgeMs) queued_ = 0;
+  if (now_ms - last_in_time_ms_ > kMaxCatchUpMs) queued_ = 0;
   started_ = queued_ >= (started_ ? 1 : kPrebufferPackets);
   if (!started_) return;
 

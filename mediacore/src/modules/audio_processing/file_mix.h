@@ -38,6 +38,7 @@ class FileMix {
   size_t oldest_ = 0;
   size_t queued_ = 0;
   bool started_ = false;
+  int64_t last_in_time_ms_ = 0;
   FileMixMode mode_ = kFileReplaces;
   PushResampler resampler_;
   std::array<int16_t, AudioFrame::kMaxSamples> converted_ = {};

@@ -40,20 +40,23 @@ void CallRecorder::Stop(Track track) {
   writers_[track].reset();
 }
 
-void CallRecorder::AddNearEnd(const AudioFrame& frame) {
+void CallRecorder::AddNearEnd(const AudioFrame& frame, bool includes_sent_file) {
   std::scoped_lock hold(lock_);
+  near_end_includes_sent_file_ = includes_sent_file;
   if (Records(kNearEnd)) near_end_.Add(frame);
   // Without a loudspeaker nobody else writes.
   if (writers_[kCall] != nullptr && near_end_.IsAheadOf(far_end_)) Write();
 }
 
-void CallRecorder::AddFarEnd(const AudioFrame& frame) {
+void CallRecorder::AddFarEnd(const AudioFrame& frame, const AudioFrame& without_sent_file) {
   std::scoped_lock hold(lock_);
-  if (Records(kFarEnd)) far_end_.Add(frame);
+  const bool is_recorded_already = writers_[kCall] != nullptr && near_end_includes_sent_file_;
+  if (Records(kFarEnd)) far_end_.Add(is_recorded_already ? without_sent_file : frame);
 }
 
 void CallRecorder::AddNearEndSilence() {
   std::scoped_lock hold(lock_);
+  near_end_includes_sent_file_ = false;
   if (writers_[kCall] != nullptr) near_end_.AddSilence();
 }
 
@@ -62,6 +65,7 @@ void CallRecorder::Write() {
   std::array<int16_t, kBlock> near;
   std::array<int16_t, kBlock> far;
   if (writers_[kCall] != nullptr) {
+    if (far_end_.IsAheadOf(near_end_)) near_end_includes_sent_file_ = false;
     near_end_.KeepUpWith(far_end_);
     far_end_.KeepUpWith(near_end_);
   }

@@ -23,8 +23,9 @@ class CallRecorder {
   int Start(Track track, const char* path);
   void Stop(Track track);
 
-  void AddNearEnd(const AudioFrame& frame);
-  void AddFarEnd(const AudioFrame& frame);
+  void AddNearEnd(const AudioFrame& frame, bool includes_sent_file);
+  // A file that is played and sent must not be in the call's recording twice.
+  void AddFarEnd(const AudioFrame& frame, const AudioFrame& without_sent_file);
   // Lets a call without a local talker go on.
   void AddNearEndSilence();
   void Write();
@@ -55,6 +56,7 @@ class CallRecorder {
   std::array<std::unique_ptr<AudioFileWriter>, 3> writers_;
   Side near_end_;
   Side far_end_;
+  bool near_end_includes_sent_file_ = false;
 };
 
 }  // namespace VoctaRTC

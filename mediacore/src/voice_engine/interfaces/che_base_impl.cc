@@ -437,9 +437,7 @@ int32_t ChEBaseImpl::NeedMorePlayData(uint32_t frames, uint8_t bytes_per_frame, 
   const int result =
       shared_.mixer.PullMixedData(frames, bytes_per_frame, channels, sample_rate_hz, samples, frames_written);
   if (AudioProfile::Current().GetBool("audienceMode", false)) recorder_.AddNearEndSilence();
-  // A file that goes out is on the near side already.
-  recorder_.AddFarEnd(capture_.SendsPlayedFile() ? shared_.mixer.mix_without_sent_file()
-                                                 : shared_.mixer.mixed_frame());
+  recorder_.AddFarEnd(shared_.mixer.mixed_frame(), shared_.mixer.mix_without_sent_file());
   recorder_.Write();
 
   using vocta::media::StoreEvent;

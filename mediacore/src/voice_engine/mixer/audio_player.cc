@@ -148,9 +148,11 @@ void AudioPlayer::Report(int frequency) {
 
 bool AudioPlayer::Expire() const { return TickTime::Milliseconds() - last_received_ms_ > kExpiryMs; }
 
+// A packet that was sent again may be old too, but only a new call counts from 0.
 bool AudioPlayer::IsFromNewCall(uint32_t timestamp) const {
   const int32_t second = coding_->PlayoutFrequency();  // a packet may repeat frames of before the pause
   return TickTime::Milliseconds() - last_received_ms_ > kMinAbsenceMs &&
+         timestamp < static_cast<uint32_t>(second) &&
          static_cast<int32_t>(last_timestamp_ - timestamp) > second;
 }
 

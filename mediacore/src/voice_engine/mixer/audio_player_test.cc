@@ -138,6 +138,23 @@ TEST_F(AudioPlayerTest, DoesNotStayBehindAfterPlayoutStoodStill) {
   EXPECT_LT(next_ * 160 - played, 16000u);
 }
 
+// Pictures wait as long as the voice.
+TEST_F(AudioPlayerTest, ASleepIsNoDelay) {
+  const std::vector<uint8_t> sound = L16(sounds::ToneBlock(400, 8000, 16000));
+  const auto talk = [&](int blocks) {
+    for (int i = 0; i < blocks; ++i) {
+      Push(sound, kL16At16kHz);
+      Pull();
+    }
+  };
+  talk(200);
+  TickTime::AdvanceFakeClock(10'000);
+  for (int i = 0; i < 20; ++i) Push(sound, kL16At16kHz);  // what had waited in the socket
+  next_ += 980;
+  talk(200);
+  EXPECT_LT(player.GetJitterBufferDelayMs(), 400);
+}
+
 TEST_F(AudioPlayerTest, SaysWhyAPayloadWasRefused) {
   const std::vector<uint8_t> cut_off = {0x80 | kL16At16kHz, 0};
   EXPECT_EQ(Push(cut_off, 127), -1);

@@ -359,8 +359,9 @@ bool OutputMixer::MixWithoutPlayers() {
   const bool has_file = MixFile(kFileReplaces);
   Observer* const observer = ExternalAudioFrameObserver;
   if (observer != nullptr) ExchangeWithObserver(*observer);
-  gain_.ProcessAudioFrame(mixed_frame_);
-  return has_file || observer != nullptr;
+  if (!has_file && observer == nullptr) return false;
+  APMAnalyzeReverseStream();
+  return true;
 }
 
 bool OutputMixer::MixFile(FileMixMode mode) {

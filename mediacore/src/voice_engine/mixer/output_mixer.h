@@ -55,7 +55,7 @@ class OutputMixer {
   const AudioLevel& output_level() const { return output_level_; }
   // What the last PullMixedData mixed. For the thread that pulls.
   const AudioFrame& mixed_frame() const { return mixed_frame_; }
-  // The same without a file that is sent. It's still there when the application has changed the mix.
+  // The same without a file that is sent. Where the application changes the mix, the file can't be taken out.
   const AudioFrame& mix_without_sent_file() const {
     return has_sent_file_ ? mix_without_sent_file_ : mixed_frame_;
   }

@@ -187,6 +187,16 @@ TEST_F(OutputMixerTest, AUserWhoComesBackIsHeardAtOnce) {
   EXPECT_NEAR(Loudness(Talk({1}), 1), 4000, 400);
 }
 
+TEST_F(OutputMixerTest, APacketThatWasSentAgainDoesNotEndItsUser) {
+  Talk({1}, 600);
+  Talk({}, 30);
+  time -= 250;
+  Talk({1}, 1);
+  uint32_t played = 0;
+  EXPECT_EQ(mixer.GetPlayoutTimestampNir(1, played), 0);
+  EXPECT_GT(played, 550 * 160u);
+}
+
 TEST_F(OutputMixerTest, NewUsersGetTheDelaysOfAll) {
   EXPECT_EQ(mixer.SetMinimumPlayoutDelay(1, 100), -1);
   mixer.SetMinimumPlayoutDelay(0, 300);
@@ -231,6 +241,11 @@ TEST_F(OutputMixerTest, TheGainMutesAndRaises) {
 }
 
 TEST_F(OutputMixerTest, TheNearEndLearnsWhatWillEcho) {
+  WriteFile(10);
+  mixer.StartRenderFarendAudioFile(path.c_str(), 1, false, false);
+  for (int i = 0; i < 5; ++i) Play();  // nobody else is there
+  EXPECT_NEAR(Amplitude(near_end.played, ToneOf(9)), 4000, 300);
+
   near_end.set_sample_rate_hz(32000);
   Talk({1, 2});
   EXPECT_EQ(near_end.played.sample_rate_hz_, 32000);

@@ -74,6 +74,7 @@ void RawAudioHandler::Refill(AudioFrame& frame) {
     AudioFrameOperations::Mute(frame);
     return;
   }
+  frame.energy_ = AudioFrame::kUnknownEnergy;
   if (HasFormatOf(frame)) {
     from_observer_.Pop(frame.data_, SamplesOf(frame));
     return;

@@ -216,7 +216,7 @@ class NetEq {
   // The sequence numbers decoded since the last call, or kNoSequenceNumber. Returns -1 before the first
   // packet.
   virtual int GetMaxMinSeqNumber(uint32_t* max, uint32_t* min) = 0;
-  // How far the newest packet is ahead of what is played, in timestamps.
+  // How far the newest packet is ahead of what is played, in timestamps. Long gaps don't count.
   virtual int GetMaxDelayInJitter(uint32_t* delay) = 0;
   // How much later than that the codec makes the sound. Only AAC's is worth a mention.
   virtual int GetCodecDelayMs() = 0;

@@ -316,12 +316,11 @@ int NetEqImpl::GetMaxDelayInJitter(uint32_t* delay) {
   const std::scoped_lock lock(lock_);
   if (first_packet_) return kOk;
   *delay = 0;
-  const auto timestamps = packet_buffer_.HighestTimestamp();
-  if (!timestamps || (dtx_mode_ == kDtxMode2 && PlaysComfortNoise())) return kOk;
-  if (IsOlderTimestamp(playout_timestamp_, timestamps->highest)) {
-    *delay =
-        timestamp_scaler_.ToExternal(timestamps->highest) - timestamp_scaler_.ToExternal(playout_timestamp_);
-  }
+  if (dtx_mode_ == kDtxMode2 && PlaysComfortNoise()) return kOk;
+  // Play-out leaps over a gap of a second, as it's there after the machine has slept.
+  const uint32_t lead = packet_buffer_.Lead(playout_timestamp_, Milliseconds(1000));
+  *delay = timestamp_scaler_.ToExternal(playout_timestamp_ + lead) -
+           timestamp_scaler_.ToExternal(playout_timestamp_);
   return kOk;
 }
 

@@ -51,6 +51,16 @@ std::optional<PacketBuffer::TimestampRange> PacketBuffer::HighestTimestamp() con
   return TimestampRange{.highest = packets_.back().timestamp, .lowest = packets_.front().timestamp};
 }
 
+uint32_t PacketBuffer::Lead(uint32_t played, uint32_t max_gap) const {
+  uint32_t lead = 0;
+  for (const Packet& packet : packets_) {
+    if (!IsOlderTimestamp(played, packet.timestamp)) continue;
+    const uint32_t step = packet.timestamp - std::exchange(played, packet.timestamp);
+    if (step < max_gap) lead += step;
+  }
+  return lead;
+}
+
 std::optional<uint32_t> PacketBuffer::NextHigherTimestamp(uint32_t timestamp) const {
   const auto next = std::ranges::find_if(packets_, [=](const Packet& p) { return p.timestamp >= timestamp; });
   if (next == packets_.end()) return std::nullopt;

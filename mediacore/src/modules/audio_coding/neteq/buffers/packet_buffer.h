@@ -38,6 +38,8 @@ class PacketBuffer {
   std::optional<uint32_t> NextTimestamp() const;
   // Together with the lowest one.
   std::optional<TimestampRange> HighestTimestamp() const;
+  // How far the newest packet is ahead of `played`. Gaps from `max_gap` on don't count.
+  uint32_t Lead(uint32_t played, uint32_t max_gap) const;
   // The oldest timestamp that isn't below the given one, as plain numbers.
   std::optional<uint32_t> NextHigherTimestamp(uint32_t timestamp) const;
 
