@@ -41,8 +41,9 @@ using VideoPreProcessor = int (*)(void* user, uint8_t* y, uint8_t* u, uint8_t* v
 // Both hold for the whole process, and may be called at any time.
 extern "C" {
 
-// A source counts from the next start of the local video. Null ends it at once, and that start brings the
-// camera back. A shared screen or window goes before the source. Returns the source's context.
+// A source counts from the next start of the local video; in a call without a working camera it is sent
+// within two seconds. Null ends it at once, and the next start brings the camera back. A shared screen or
+// window goes before the source. Returns the source's context.
 void* registerVideoSource(vocta::media::VideoSource* source);
 // Null switches it off: the previous one isn't called afterwards.
 void registerVideoPreProcessor(vocta::media::VideoPreProcessor callback, void* user);

@@ -211,6 +211,7 @@ void VideoEngineImpl::checkUserOffline() {
   const auto hold = serialised();
   const int64_t nowMs = TickTime::Milliseconds();
   m_reporter.report(nowMs, captureSize());
+  m_local.startWhatWaits();
   if (!g_tv_fec) return;
   if (get(profile::kVideoRecording) && m_encoding.isH264()) m_remote.requestPeriodicKeyFrame(nowMs);
   m_remote.checkUsers(nowMs);

@@ -265,6 +265,21 @@ TEST_F(VideoEngineTest, ViewsChangeInACall) {
   EXPECT_FALSE(video()->isRemoteRendering());
 }
 
+TEST_F(VideoEngineTest, WhoeverHasLeftLeavesAPictureOnlyInAView) {
+  startCall();
+  video().users = {7, 8};
+  const auto hasPicture = [](uint32_t uid) {
+    return !gParticipantsManager.LockParameters(uid)->lastFrame.IsZeroSize();
+  };
+  ASSERT_TRUE(seesMore(7));
+  ASSERT_TRUE(runUntil([&] { return hasPicture(8); }));
+  for (const uint32_t uid : video().users) video()->stopRemoteVideo(uid);
+  EXPECT_TRUE(hasPicture(7));
+  EXPECT_FALSE(hasPicture(8));
+  gParticipantsManager.UnBindUserView(7);
+  EXPECT_FALSE(hasPicture(7));
+}
+
 TEST_F(VideoEngineTest, SmallViewsAskForSmallStreams) {
   startCall();
   video().users = {7, 8};

@@ -364,7 +364,7 @@ void CallContext::enableLastmileTest(bool enabled) {
 }
 
 void CallContext::switchRemoteVideoStream(uint32_t uid, int streamType) {
-  if (!m_session.usersWantedSmall.contains(uid)) requestVideoStream(uid, streamType);
+  if (!m_session.smallStreamUsers.contains(uid)) requestVideoStream(uid, streamType);
 }
 
 void CallContext::requestVideoStream(uint32_t uid, int streamType) {
@@ -434,9 +434,9 @@ int CallContext::setRemoteVideoStream(const JsonValue& choice) {
   if (uid == 0 || streamType < 0 || streamType > kMaxStreamType) return -kErrorInvalidArgument;
   if (m_state != CallState::kCall) return -kErrorNotReady;
   if (streamType == media::kLargeStream) {
-    m_session.usersWantedSmall.erase(uid);
+    m_session.smallStreamUsers.erase(uid);
   } else {
-    m_session.usersWantedSmall.insert(uid);
+    m_session.smallStreamUsers.insert(uid);
   }
   requestVideoStream(uid, streamType);
   return 0;

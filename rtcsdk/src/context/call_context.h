@@ -47,7 +47,7 @@ struct CallSession {
   bool roleUpgraded = false;  // from audience to broadcaster
   int32_t countryFlag = -1;   // 1 in "CN"
   ConnectionState connectionState = ConnectionState::kConnected;
-  std::set<uint32_t> usersWantedSmall;  // whose large stream the application doesn't want
+  std::set<uint32_t> smallStreamUsers;  // whose large stream the application doesn't want
 };
 
 // The media engine exists while somebody holds it.

@@ -75,8 +75,11 @@ void Wishes::note(const Step& step) {
         person.runs = (person.runs & ~kOfSource) | kNothing | chosenSource(person);
         person.hasLostSource = true;
       }
-      if (isOn && (person.hasLostSource || (person.mayStillStart && person.runs != kNothing)))
+      if (isOn && person.runs == kNothing && isWanted(person) && person.room != kOutside) {
+        person.runs = kOfSource;  // there is no camera
+      } else if (isOn && (person.hasLostSource || (person.mayStillStart && person.runs != kNothing))) {
         person.runs |= kOfSource;
+      }
       return;
     case Act::kCapture:
       person.captures = isOn;

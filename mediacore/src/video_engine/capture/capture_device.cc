@@ -78,7 +78,8 @@ int CaptureDevice::openCamera() {
     m_context.report(VideoStatus::kNoCamera);
     return videoTrace.Fail("%s: no video capture devices found on this device", "startCapture");
   }
-  const int result = m_inputs.CreateCaptureDevice(uniqueId(m_index), m_captureId);
+  const int result = m_index < 0 ? kViECaptureDeviceDoesNotExist
+                                 : m_inputs.CreateCaptureDevice(uniqueId(m_index), m_captureId);
   if (result == 0) return 0;
   if (result == kViECaptureDeviceNotAccessible) {
     return m_context.answer(VideoStatus::kCameraNotAccessible, IVideoEngine::kNoCameraPermission);

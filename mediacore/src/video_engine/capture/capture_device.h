@@ -30,7 +30,8 @@ class CaptureDevice {
   void setWindowId(int id) { m_windowId = id; }
 
   // --- The capturer
-  // The application's source takes a camera's place. 0, -1, or IVideoEngine::kNoCameraPermission.
+  // The application's source takes a camera's place; -1 is one that is gone. 0, -1, or
+  // IVideoEngine::kNoCameraPermission.
   int open(int index);
   void close();
   int index() const { return m_index; }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "profile/device_profile.h"
+#include "video_engine/capture/pipeline_manager.h"
 #include "video_engine/participants/participant_manager.h"
 
 namespace vocta::media {
@@ -49,29 +50,28 @@ int LocalVideo::EnableLocalVideoCapture(bool enable) {
 
 int LocalVideo::setCaptureDevice(int index) {
   videoTrace(kTraceInfo, "%s: index=%d", __func__, index);
-  const bool runs = followCamera();
-  if (index == m_share.value_or(m_camera) && runs) return 0;
+  const bool runs = m_device.followCamera() && index == m_share.value_or(camera());
   if (CaptureDevice::isDesktop(index)) {
     m_share = index;
   } else {
-    forgetShare();
     m_camera = index;
+    m_cameraId = index < m_device.inputs().NumberOfCaptureDevices() ? m_device.uniqueId(index) : "";
+    if (!m_isWanted) return 0;
+    forgetShare();
   }
-  if (!m_device.isCapturing()) return 0;
+  if (runs || !m_device.isCapturing()) return 0;
   suspend();
   return resume();
 }
 
-// The cameras' places change when others come and go.
-bool LocalVideo::followCamera() {
-  const bool runs = m_device.followCamera();
-  if (m_device.isCapturing() && m_device.index() < CaptureDevice::kExternal) m_camera = m_device.index();
-  return runs;
+// The index of the chosen camera, which changes when others come and go; -1 while it is unplugged.
+int LocalVideo::camera() {
+  if (!m_cameraId.empty()) m_camera = m_device.findCamera(m_cameraId.c_str());
+  return m_camera;
 }
 
 const char* LocalVideo::cameraId() {
-  followCamera();
-  return m_device.uniqueId(m_camera);
+  return m_cameraId.empty() ? m_device.uniqueId(m_camera) : m_cameraId.c_str();
 }
 
 int LocalVideo::startDesktopCapture(bool window) {
@@ -98,11 +98,22 @@ void LocalVideo::forgetShare() {
 
 int LocalVideo::resume() { return m_isEnabled && (m_isWanted || m_share) ? start(nullptr) : 0; }
 
+void LocalVideo::startWhatWaits() {
+  const bool waits = m_share || (m_isWanted && thePipelineManager.ExistsExtSource());
+  if (!waits || !m_context.isInitialized() || get(profile::kAudienceMode)) return;
+  if (m_device.isCapturing()) {
+    if (m_device.followCamera()) return;
+    suspend();
+  }
+  if (resume()) stopDesktopCapture();
+}
+
 int LocalVideo::start(const IVideoEngine::CaptureCapability* capability) {
   constexpr char kOperation[] = "startCapture";
+  const int index = m_share.value_or(camera());
   gParticipantsManager.CreateUser(kLocalUid);
   videoTrace(kTraceInfo, "%s: device? %d init? %d local enabled? %d capturing? %d rendering? %d", kOperation,
-             m_share.value_or(m_camera), m_context.isInitialized(), m_isEnabled, m_device.isCapturing(),
+             index, m_context.isInitialized(), m_isEnabled, m_device.isCapturing(),
              m_views.isLocalRendering());
   if (!m_context.requireInit(kOperation)) return -1;
   if (get(profile::kAudienceMode)) {
@@ -111,7 +122,7 @@ int LocalVideo::start(const IVideoEngine::CaptureCapability* capability) {
   }
   if (m_device.isCapturing()) return m_context.answer(VideoStatus::kCaptureRuns, 0);
 
-  if (const int error = m_device.open(m_share.value_or(m_camera))) return error;
+  if (const int error = m_device.open(index)) return error;
   if (startDevice(capability)) {
     closeDevice();
     return -1;

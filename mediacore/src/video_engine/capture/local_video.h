@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "video_engine/capture/capture_device.h"
 #include "video_engine/render/user_views.h"
@@ -28,7 +29,7 @@ class LocalVideo {
   // Ends a share too.
   int stopCapture();
   int EnableLocalVideoCapture(bool enable);
-  // While capturing, the new source starts at once. A camera ends a share.
+  // While capturing, the new source starts at once. A camera ends a share, unless the camera is off.
   int setCaptureDevice(int index);
   // The id of the chosen camera; good until the next call.
   const char* cameraId();
@@ -41,6 +42,9 @@ class LocalVideo {
   // What was chosen stays so while nothing may run.
   int suspend();
   int resume();
+  // To be called now and then. Starts what could not run when it was chosen: a share during which the engine
+  // began anew, and the application's source where there is no camera.
+  void startWhatWaits();
 
  private:
   int start(const IVideoEngine::CaptureCapability* capability);
@@ -49,7 +53,7 @@ class LocalVideo {
   int connectEncoder(VoctaRTC::ViECapturer& capturer);
   VoctaRTC::VideoCaptureCapability capabilityForTarget() const;
   void closeDevice();
-  bool followCamera();
+  int camera();
   void forgetShare();
 
   const VideoContext& m_context;
@@ -63,6 +67,7 @@ class LocalVideo {
   bool m_isEnabled = true;
   bool m_isWanted = false;  // the camera, or the source in its place
   int m_camera = 0;
+  std::string m_cameraId;      // empty while there is none at that index
   std::optional<int> m_share;  // the desktop's device, in the camera's place
 };
 

@@ -168,6 +168,41 @@ TEST_F(LocalVideoTest, CamerasAreChosenWhileOthersComeAndGo) {
   EXPECT_TRUE(simulated_camera::waitUntilRunning("second"));
 }
 
+TEST_F(LocalVideoTest, TheChosenCameraStaysSoWhileVideoIsOff) {
+  const simulated_camera::Camera second = {.id = "second", .runsInRealTime = false};
+  simulated_camera::plugIn(second);
+  simulated_camera::plugIn({.id = "third", .runsInRealTime = false});
+  video()->setCaptureDevice("second");
+  simulated_camera::unplug(m_camera.id);
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  EXPECT_TRUE(simulated_camera::waitUntilRunning("second"));
+
+  video()->stopCapture();
+  simulated_camera::unplug("second");
+  EXPECT_EQ(video()->startCapture(nullptr), -1);
+  EXPECT_FALSE(simulated_camera::format("third"));
+  simulated_camera::plugIn(second);
+  EXPECT_EQ(video()->startCapture(nullptr), 0);
+  EXPECT_TRUE(simulated_camera::waitUntilRunning("second"));
+}
+
+TEST_F(LocalVideoTest, TheApplicationsSourceComesInForACameraThatIsMissing) {
+  m_shoot = [&] { video().deliver(pictures::Flat(640, 360, 230)); };
+  video().show(7);
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  simulated_camera::unplugAll();
+  video().useSource();
+  video()->checkUserOffline();
+  EXPECT_TRUE(seesMore(7));
+
+  thePipelineManager.setSource(nullptr);
+  video()->stopCapture();
+  ASSERT_EQ(video()->startCapture(nullptr), -1);
+  video().useSource();
+  video()->checkUserOffline();
+  EXPECT_TRUE(seesMore(7));
+}
+
 TEST_F(LocalVideoTest, TheApplicationsSourceIsSentOnlyWhileItIsWhatRuns) {
   const pictures::Picture own = pictures::Flat(640, 360, 230);
   const auto showsOwn = [&] { return Psnr(own, video().seen(7).last.picture) > 30; };
@@ -247,6 +282,23 @@ TEST_F(LocalVideoTest, AShareTakesTheCamerasPlaceAndGivesItBack) {
   EXPECT_EQ(video()->startDesktopCapture(true), -1);
   EXPECT_TRUE(wasReported(VideoStatus::kCaptureDeviceNotCreated));
   EXPECT_TRUE(video()->isCapturing());
+}
+
+TEST_F(LocalVideoTest, AShareWithTheCameraOffGoesOn) {
+  ASSERT_EQ(video()->startDesktopCapture(false), 0);
+  ASSERT_TRUE(captures({1280, 800}));
+  video()->setCaptureDevice(0);
+  EXPECT_TRUE(video()->isCapturing());
+  EXPECT_FALSE(simulated_camera::format(m_camera.id));
+
+  video()->terminate();
+  video()->init();
+  video()->checkUserOffline();
+  EXPECT_TRUE(video()->isCapturing());
+  EXPECT_FALSE(simulated_camera::format(m_camera.id));
+  video()->stopDesktopCapture();
+  video()->checkUserOffline();
+  EXPECT_FALSE(video()->isCapturing());
 }
 
 TEST_F(LocalVideoTest, AnExternalDeviceWithoutASourceSendsBlack) {

@@ -19,6 +19,10 @@ Participant::~Participant() {
                 reinterpret_cast<long long>(boundView.get()));
 }
 
+void Participant::forgetLastFrameIfGone() {
+  if (isGone && !boundView) VoctaRTC::I420VideoFrame().SwapFrame(&lastFrame);
+}
+
 std::shared_ptr<media::ReceivePipeline> Participant::deletePipeline() {
   file = nullptr;
   lastPacketMs = 0;

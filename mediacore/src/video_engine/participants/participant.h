@@ -35,6 +35,8 @@ struct Participant {
   Participant(const Participant&) = delete;
   Participant& operator=(const Participant&) = delete;
 
+  // Whoever has left leaves a picture behind only where a view shows it.
+  void forgetLastFrameIfGone();
   // Returns the pipeline, for the caller to end once the participants' lock is free: that waits for threads
   // which want the lock.
   [[nodiscard]] std::shared_ptr<media::ReceivePipeline> deletePipeline();
@@ -47,6 +49,7 @@ struct Participant {
   int64_t lastPacketMs = 0;
   int64_t lastVideoMs = 0;
   bool decoded = false;  // since the pipeline was made or the video interrupted
+  bool isGone = false;   // the video was ended, and nothing has come since
 
   // Rendering.
   bool enabled = true;

@@ -71,6 +71,7 @@ void ParticipantManager::UnBindUserView(uint32_t uid) {
   if (!participant) return;
   participant->boundView.reset();
   participant->renderMode = 0;
+  participant->forgetLastFrameIfGone();
 }
 
 std::optional<uint32_t> ParticipantManager::swapViews(uint32_t first, uint32_t second) {
@@ -150,6 +151,18 @@ void ParticipantManager::SetLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& fr
 
 void ParticipantManager::GetLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame) {
   if (const LockedParticipant participant = LockParameters(uid)) frame.CopyFrame(participant->lastFrame);
+}
+
+void ParticipantManager::TakeLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame) {
+  frame.ResetSize();
+  SetLastFrame(uid, frame);
+}
+
+void ParticipantManager::KeepLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame) {
+  const LockedParticipant participant = LockParameters(uid);
+  if (!participant || !participant->lastFrame.IsZeroSize()) return;
+  participant->lastFrame.SwapFrame(&frame);
+  participant->forgetLastFrameIfGone();
 }
 
 void ParticipantManager::ForgetLastFrames() {

@@ -82,6 +82,9 @@ class ParticipantManager {
   // Takes the picture, and leaves the caller the one before.
   void SetLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame);
   void GetLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame);
+  // The second puts the picture back, unless another has come meanwhile.
+  void TakeLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame);
+  void KeepLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame);
   // With a call: in the next one, the ids are other people's.
   void ForgetLastFrames();
 

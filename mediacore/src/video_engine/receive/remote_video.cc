@@ -149,7 +149,9 @@ void RemoteVideo::meet(uint32_t uid) {
     m_encoding.coding().ForceQuickEncKeyFrame(true);
     m_sync.ConfigureSync(uid, m_voice);
   }
-  gParticipantsManager.LockParameters(uid)->lastPacketMs = TickTime::Milliseconds();
+  const LockedParticipant participant = gParticipantsManager.LockParameters(uid);
+  participant->lastPacketMs = TickTime::Milliseconds();
+  participant->isGone = false;
 }
 
 RemoteVideo::Pipeline RemoteVideo::GetCodingModule(uint32_t uid, int stream) {
@@ -208,11 +210,15 @@ int RemoteVideo::stopRemoteVideo(uint32_t uid) {
   videoTrace(kTraceInfo, "%s: uid=%d", __func__, uid);
   m_views.stopRemoteRenderWithUid(uid);
   deletePipeline(uid);
+  if (const LockedParticipant participant = gParticipantsManager.LockParameters(uid)) {
+    participant->isGone = true;
+    participant->forgetLastFrameIfGone();
+  }
   m_sync.RemoveUser(uid);
   m_statistics.removeRemoteStat(uid);
   if (!gParticipantsManager.hasPipelines()) {
     m_unpacker.StopReceive();
-    m_views.endRemoteRendering();
+    m_views.updateRemoteRendering();
     m_encoding.coding().ForceQuickEncKeyFrame(true);
   }
   return 0;

@@ -26,7 +26,9 @@ int ViESyncModule::ConfigureSync(uint32_t uid, VoEVideoSync* voice) {
 
 int ViESyncModule::RemoveUser(uint32_t uid) {
   std::scoped_lock hold(lock_);
-  users_.erase(uid);
+  if (const auto user = users_.find(uid); user != users_.end()) {
+    user->second = {.least_delay_ms = user->second.least_delay_ms};
+  }
   return 0;
 }
 
@@ -112,8 +114,10 @@ int ViESyncModule::FollowDelay(uint32_t uid, UserSync& user) {
   if (video_delay_ms == 0) return 0;
   int jitter_delay_ms = 0, playout_delay_ms = 0;
   if (is_enabled_) GetVoiceDelay(uid, jitter_delay_ms, playout_delay_ms);
-  if (jitter_delay_ms == 0 && !user.least_delay_ms) return 0;
-  const int delay_ms = std::max(user.least_delay_ms.value_or(0), jitter_delay_ms);
+  // It may stem from an earlier broadcast.
+  const std::optional<int> least_delay_ms = IsLiveBroadcasting() ? user.least_delay_ms : std::nullopt;
+  if (jitter_delay_ms == 0 && !least_delay_ms) return 0;
+  const int delay_ms = std::max(least_delay_ms.value_or(0), jitter_delay_ms);
   const int target_ms = delay_ms + playout_delay_ms;
   trace(kTraceDebugInfo, "Set delay current(a=%d v=%d rel=%d) target(a=%d v=%d)",
         jitter_delay_ms + playout_delay_ms, video_delay_ms, video_delay_ms - target_ms, -1, target_ms);

@@ -32,7 +32,7 @@ class ViESyncModule final : public Module {
   ViESyncModule(ViEDelaySyncCallback* callback, VoEVideoSync* voice) : callback_(callback), voice_(voice) {}
 
   int ConfigureSync(uint32_t uid, VoEVideoSync* voice);
-  // A user whom the callback still lists begins anew.
+  // Forgets how late the voice was. The least delay stays, for the user's video may only be off for a while.
   int RemoveUser(uint32_t uid);
   // On at first.
   int EnableAvSync(bool enable);

@@ -34,7 +34,10 @@ struct Voice : VoEVideoSync {
 
 class SyncModuleTest : public Test, ViEDelaySyncCallback {
  protected:
-  ~SyncModuleTest() override { g_tv_fec = true; }
+  ~SyncModuleTest() override {
+    g_tv_fec = true;
+    gApplicationMode = 0;
+  }
 
   std::vector<int> Rounds(int count) {
     std::vector<int> delays;
@@ -69,17 +72,30 @@ TEST_F(SyncModuleTest, StandardVideoIsAsLateAsTheVoice) {
   EXPECT_THAT(Rounds(1), ElementsAre(0)) << "the first picture doesn't wait";
   video_delay_ms_ = 400;
   EXPECT_THAT(Rounds(2), ElementsAre(120, 120));
+}
+
+TEST_F(SyncModuleTest, TheVideoOfABroadcastHasALeastDelayAlsoAfterItWasOff) {
+  g_tv_fec = false;
+  gApplicationMode = kApplicationModeLive;
   sync_.SetLeastVideoDelay(7, 350);
   EXPECT_THAT(Rounds(1), ElementsAre(370));
   voice_.jitter_ms = 1000;
   EXPECT_THAT(Rounds(1), ElementsAre(1020));
   voice_.jitter_ms = 0;
   EXPECT_THAT(Rounds(1), ElementsAre(370));
+  sync_.RemoveUser(7);
+  video_delay_ms_ = 200;
+  EXPECT_THAT(Rounds(1), ElementsAre(370));
+
+  gApplicationMode = 0;
+  voice_.jitter_ms = 100;
+  EXPECT_THAT(Rounds(1), ElementsAre(120));
 }
 
 // What the voice has waited is measured after a while; what the device and the codec add is known.
 TEST_F(SyncModuleTest, TheSecondPictureOfABroadcastWaitsForItsVoice) {
   g_tv_fec = false;
+  gApplicationMode = kApplicationModeLive;
   voice_.jitter_ms = 0;
   EXPECT_THAT(Rounds(1), ElementsAre(400));
   sync_.SetLeastVideoDelay(7, 0);

@@ -232,22 +232,21 @@ int UserViews::stopRemoteRenderWithUid(uint32_t uid) {
     m_context.report(kNoRemoteRendererToStop);
     return videoTrace.Fail("%s No render exist with render_id: %u", __func__, uid);
   }
-  // Taken out: what is found there afterwards came later than any frame of the renderer.
+  // First: what is found there afterwards came later than any frame of the renderer.
   I420VideoFrame lastFrame;
-  gParticipantsManager.SetLastFrame(uid, lastFrame);
+  gParticipantsManager.TakeLastFrame(uid, lastFrame);
   m_decodedFrames.DeregisterFrameCallback(stopped);
   stopped->StopRender();
   stopped->GetLastRenderedFrame(uid, lastFrame);
   if (!lastFrame.IsZeroSize()) {
-    const LockedParticipant participant = gParticipantsManager.LockParameters(uid);
-    if (participant && participant->lastFrame.IsZeroSize()) participant->lastFrame.SwapFrame(&lastFrame);
+    gParticipantsManager.KeepLastFrame(uid, lastFrame);
     videoTrace(kTraceInfo, "Save last frame for uid (%u)", uid);
   }
   removeRenderer(uid);
   return 0;
 }
 
-void UserViews::endRemoteRendering() {
+void UserViews::updateRemoteRendering() {
   m_isRemoteRendering = m_views.upper_bound(kLocalUid) != m_views.end();
 }
 

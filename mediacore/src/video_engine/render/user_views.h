@@ -40,7 +40,7 @@ class UserViews {
   bool hasRenderer(uint32_t uid) const { return m_views.contains(uid); }
   // From the start of a renderer until, with no video left, no renderer is left either.
   bool isRemoteRendering() const { return m_isRemoteRendering; }
-  void endRemoteRendering();
+  void updateRemoteRendering();
   // How long the user's pictures are held back. Without a renderer 0, and -1.
   int renderDelayMs(uint32_t uid);
   int setRenderDelayMs(uint32_t uid, int delayMs);

@@ -20,8 +20,8 @@ class ViERenderManager : public ViEManagerBase {
   explicit ViERenderManager(int32_t engine_id);
   ~ViERenderManager();
 
-  // Null when the id is taken or the window can't be drawn into. The stream is stopped at first. With a view
-  // this takes 200 ms, during which the other streams are served.
+  // Null when the id is taken or the window can't be drawn into. The stream is stopped at first. The other
+  // streams are served meanwhile.
   ViERenderer* AddRenderStream(VideoRenderListener* listener, StreamId render_id, void* window,
                                uint32_t z_order, const RenderRect& rect, int render_mode);
   // Waits for every ViERenderManagerScoped, and then, holding no lock, for the stream's thread. Always 0.

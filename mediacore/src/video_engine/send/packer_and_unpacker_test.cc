@@ -86,6 +86,28 @@ TEST(AllocateStreamBitratesTest, FillsStreamsInOrder) {
   EXPECT_THAT(AllocateStreamBitrates(700'000, {}), ElementsAre(700'000));
 }
 
+// Some networks swallow what is larger. The headers of IP and UDP, the message to the relay and the
+// encryption come on top.
+TEST_F(PackerAndUnpackerTest, PacketsStayWithin1400BytesOnTheirWay) {
+  for (size_t size = 1200; size < 1400; size += 10) {
+    const size_t largest = std::ranges::max(Pack(size), {}, &Bytes::size).size();
+    const size_t encrypted = 10 + (largest + 15) / 16 * 16;
+    EXPECT_LE(28 + 40 + encrypted, 1400u) << size;
+  }
+}
+
+TEST_F(PackerAndUnpackerTest, TheFramesClockGoesOnInANewTransport) {
+  const auto timestamp = [&] {
+    const Bytes packet = Pack(100).at(0);
+    return Bytes(packet.begin() + 4, packet.begin() + 8);
+  };
+  const Bytes before = timestamp();
+  TickTime::AdvanceFakeClock(5000);
+  transport_.open();
+  packer_.RegisterSendPayload(codec_, true);
+  EXPECT_EQ(timestamp(), before);
+}
+
 TEST_F(PackerAndUnpackerTest, ACsrcOfOneIsTheOwnSsrc) {
   packer_.SetCSRCs(std::array{1u, 7u});
   ASSERT_EQ(Unpack(Pack(100).at(0)), 0);

@@ -11,6 +11,8 @@ using namespace VoctaRTC;
 namespace {
 
 constexpr uint32_t kMinEstimateBps = 100000;
+// Around an RTP packet: 40 bytes of the message to the relay, and up to 25 of the encryption.
+constexpr uint16_t kMaxEnvelopeSize = 65;
 
 }  // namespace
 
@@ -29,6 +31,10 @@ bool SendTransport::open() {
                                   .bandwidth_callback = m_bitrateController->CreateRtcpBandwidthObserver(),
                                   .remote_bitrate_estimator = &m_estimator,
                                   .paced_sender = &m_packer.GetPacedSender()});
+  m_rtp->SetMaxTransferUnit(kIpPacketSize - kMaxEnvelopeSize);
+  // The frames' times are a clock that goes on when the application starts again; receivers follow a jump
+  // only after seconds.
+  m_rtp->SetStartTimestamp(0);
   m_rtp->SetREMBStatus(false);
   m_remb.AddRembSender(m_rtp.get());
   m_remb.AddReceiveChannel(m_rtp.get());
@@ -49,7 +55,6 @@ void SendTransport::close() {
 void SendTransport::followTransportMode() {
   if (g_tv_fec) {
     m_rtp->DeregisterSendRtpHeaderExtension(kRtpExtensionVideoRotation);
-    m_rtp->SetStartTimestamp(0);
   } else {
     m_rtp->RegisterSendRtpHeaderExtension(kRtpExtensionVideoRotation,
                                           static_cast<uint8_t>(get(profile::kCvoId)));
