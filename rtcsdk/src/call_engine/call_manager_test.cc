@@ -522,6 +522,16 @@ TEST_F(CallManagerTest, FillsTheQualityReport) {
   EXPECT_THAT(heard, Not(Contains(StartsWith("warning 1020"))));
 }
 
+TEST_F(CallManagerTest, DevicesAreNotMeasuredWhileThisMachineSleeps) {
+  events.captureCalls = events.playoutCalls = 100;
+  join();
+  run(2010);
+  events.captureCalls = events.playoutCalls = 200;
+  advance(context->networkEngine(), 15'000, 15'000);
+  EXPECT_EQ(slots[0], 1);  // it was reported
+  EXPECT_THAT(context.takeEvents(), Not(Contains(StartsWith("warning 102"))));
+}
+
 TEST_F(CallManagerTest, DevicesAreNotMeasuredByTheLastCall) {
   events.captureCalls = 250;
   join();

@@ -94,7 +94,9 @@ std::vector<std::string> CacheManager::lookup(const std::string& networkKey, con
   if (networkKey.empty() || network == m_document.dnsList2.end()) return {};
   const auto entry = network->second.find(host);
   if (entry == network->second.end()) return {};
-  if (entry->second.expired != 0 && entry->second.expired < std::time(nullptr)) return {};
+  // More left than an entry gets: it was stored while the clock was ahead.
+  const int64_t leftSeconds = entry->second.expired - std::time(nullptr);
+  if (entry->second.expired != 0 && (leftSeconds < 0 || leftSeconds > kDnsLifeSeconds)) return {};
 
   std::vector<std::string> addresses;
   for (const std::string& address : entry->second.ipList) {

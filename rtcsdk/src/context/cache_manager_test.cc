@@ -86,6 +86,8 @@ TEST_F(CacheManagerTest, FindsValidAddressesOfTheSameNetwork) {
   EXPECT_EQ(inTheLastSecond.size(), 2u);
   --entry.expired;
   EXPECT_THAT(cache.lookup("wifi", "host"), IsEmpty());
+  entry.expired = std::time(nullptr) + 365 * 86400;  // stored while the clock was a year ahead
+  EXPECT_THAT(cache.lookup("wifi", "host"), IsEmpty());
 }
 
 TEST_F(CacheManagerTest, RemembersAnswersForEachWifi) {

@@ -168,12 +168,17 @@ void CallContext::exitCall() {
   } else {
     m_context.eventNotifier().disconnectCallSignals(*this);
     log(kLogInfo, "***CALL END");
+    forgetCallSettings();
   }
+  enableLastmileTest(m_parameters.network.lastmileTest());
+}
+
+// Not after an echo test: secret and mutes are set before the call for which they are meant.
+void CallContext::forgetCallSettings() {
   m_parameters.audio.mutePeers.set(false);
   m_parameters.video.mutePeers.set(false);
   m_parameters.session.encryptionMasterKey.set("");
   muteLocalMedia(false);
-  enableLastmileTest(m_parameters.network.lastmileTest());
 }
 
 void CallContext::resetSession() {

@@ -157,6 +157,7 @@ class CallContext : public TaskContext, public IParameterHandler {
 
   void enterCall(CallState state, const JoinChannelCommand* request);
   void exitCall();
+  void forgetCallSettings();
   void resetSession();
   // Also tells the application.
   int refuse(int error, const char* logLine = nullptr);

@@ -121,6 +121,15 @@ TEST_F(CallContextTest, ACallLivesFromJoinToLeave) {
   EXPECT_EQ(context->dataStreams().create(false, false), stream);
 }
 
+TEST_F(CallContextTest, AnEchoTestLeavesTheSettingsOfTheNextCallAlone) {
+  set(R"({"rtc.encryption.master_key": "S3cret", "rtc.audio.mute_me": true, "rtc.audio.mute_peers": true})");
+  call.startEchoTest();
+  call.stopEchoTest();
+  EXPECT_EQ(call.parameters().session.encryptionMasterKey(), "S3cret");
+  EXPECT_TRUE(call.parameters().audio.muteMe());
+  EXPECT_TRUE(call.parameters().audio.mutePeers());
+}
+
 TEST_F(CallContextTest, RefusesWhatDoesNotFitItsState) {
   JoinChannelCommand withoutKey = request();
   withoutKey.channelKey.clear();

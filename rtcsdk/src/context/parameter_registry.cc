@@ -67,8 +67,6 @@ constexpr std::pair<const char*, const char*> kOffValues[] = {
     {"che.audio.mute_me", "true"},
     {"che.disable.audio", "true"},
     {"che.audio.external_device", "true"},
-    {"che.audio.input.volume", "0"},
-    {"che.audio.record.signal.volume", "0"},
     {"rtc.video.mute_me", "true"},
     {"rtc.video.enabled", "false"},
     {"rtc.video.capture", "false"},
@@ -80,8 +78,12 @@ constexpr std::pair<const char*, const char*> kOffValues[] = {
     {"che.audio.set_file_as_playout_replace", "true"},
 };
 
-bool mayServerSet(const JsonValue& member) {
+// How loud the microphone is. A server may tune it, but not open one that the application has at 0.
+constexpr const char* kMicrophoneVolumes[] = {"che.audio.input.volume", "che.audio.record.signal.volume"};
+
+bool mayServerSet(const JsonValue& member, const std::set<const char*>& closedVolumes) {
   const auto isNamed = [&](const char* key) { return strcasecmp(key, member.key()) == 0; };
+  if (std::ranges::any_of(closedVolumes, isNamed)) return member.toString() == "0";
   const auto off = std::ranges::find_if(kOffValues, [&](const auto& row) { return isNamed(row.first); });
   if (off != std::end(kOffValues)) return member.toString() == off->second;
   return std::ranges::none_of(kApplicationOnlyKeys, isNamed);
@@ -137,7 +139,20 @@ void ParameterRegistry::setParameters(const char* text, bool keepForLater, bool 
 
 void ParameterRegistry::setParameters(const JsonValue& parameters, bool keepForLater, bool silent) {
   if (!parameters.isObject()) return;
+  for (JsonValue member = parameters.firstChild(); member.isValid(); member = member.nextSibling()) {
+    for (const char* volume : kMicrophoneVolumes) {
+      if (strcasecmp(volume, member.key()) != 0) continue;
+      if (member.asInt(1) == 0) {
+        m_closedVolumes.insert(volume);
+      } else {
+        m_closedVolumes.erase(volume);
+      }
+    }
+  }
+  apply(parameters, keepForLater, silent);
+}
 
+void ParameterRegistry::apply(const JsonValue& parameters, bool keepForLater, bool silent) {
   const EventNotifier::SilentScope scope(m_notifier, silent);
   if (!silent) log(kLogInfo, "[rp] %s", textForLog(parameters).c_str());
 
@@ -160,13 +175,13 @@ void ParameterRegistry::setServerParameters(const char* text, bool keepForLater)
   JsonValue parameters;
   parameters.makeObject();
   for (JsonValue member = wanted.firstChild(); member.isValid(); member = member.nextSibling()) {
-    if (mayServerSet(member)) {
+    if (mayServerSet(member, m_closedVolumes)) {
       parameters.addMember(member.key(), member.duplicateNode());
     } else {
       log(kLogWarning, "[rp] a server may not set %s", member.key());
     }
   }
-  setParameters(parameters, keepForLater, true);
+  apply(parameters, keepForLater, true);
 }
 
 int ParameterRegistry::setParameter(const char* key, const JsonValue& value) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -65,6 +66,7 @@ class ParameterRegistry {
     JsonValue value;
   };
 
+  void apply(const JsonValue& parameters, bool keepForLater, bool silent);
   int setParameter(const char* key, const JsonValue& value);
   IParameterHandler* exactHandler(const std::string& key) const;
   IParameterHandler* prefixHandler(std::string_view key) const;
@@ -77,6 +79,8 @@ class ParameterRegistry {
   Handlers m_prefixHandlers;
   IParameterHandler* m_defaultHandler = nullptr;
   std::vector<Kept> m_kept;  // in the order in which the keys were first set
+  // The microphone's volumes that the application has at 0, by their names in the table of them.
+  std::set<const char*> m_closedVolumes;
 };
 
 }  // namespace vocta::rtc

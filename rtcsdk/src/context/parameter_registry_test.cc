@@ -69,6 +69,7 @@ TEST_F(ParameterRegistryTest, AsksTheNextHandlerOnlyWhenTheKeyIsUnknown) {
   prefix.results = {{"che.a", 0}, {"che.b", 0}, {"che.c", 0}};
 
   registry.setParameters(R"({"che.a": 1, "che.b": 2, "che.c": 3, "": 4, "rtc.d": 5})", false, false);
+  registry.setParameters("[6]", false, false);  // no object: nobody is asked
 
   EXPECT_THAT(exact.calls, ElementsAre("che.a=1"));
   EXPECT_THAT(fallback.calls, ElementsAre("che.b=2"));
@@ -130,6 +131,29 @@ TEST_F(ParameterRegistryTest, AServerMaySwitchOffButNotOnAndLeavesTheKeyAlone) {
   EXPECT_EQ(parameters.session.encryptionMasterKey(), "S3cret");
   EXPECT_EQ(parameters.session.encryptionMode(), "aes-128-xts");
   EXPECT_EQ(parameters.session.clientRole().role, kRoleAudience);
+}
+
+TEST_F(ParameterRegistryTest, AServerMayTuneTheMicrophoneButNotOpenIt) {
+  for (const char* key : {"che.audio.input.volume", "che.audio.record.signal.volume"}) {
+    exact.calls.clear();
+    exact.results = {{key, 0}};
+    registry.registerHandler(key, &exact);
+    const auto setting = [key](int volume) {
+      return "{\"" + std::string(key) + "\": " + std::to_string(volume) + "}";
+    };
+    const auto user = [&](int volume) { registry.setParameters(setting(volume).c_str(), true, false); };
+    const auto server = [&](int volume) { registry.setServerParameters(setting(volume).c_str()); };
+    server(0);
+    server(200);
+    user(0);
+    server(201);
+    server(0);
+    server(202);
+    user(50);
+    server(203);
+    const auto to = [key](const char* volume) { return std::string(key) + "=" + volume; };
+    EXPECT_THAT(exact.calls, ElementsAre(to("0"), to("200"), to("0"), to("0"), to("50"), to("203")));
+  }
 }
 
 TEST_F(ParameterRegistryTest, GetsFromOneHandler) {

@@ -12,7 +12,6 @@
 namespace vocta::rtc {
 namespace {
 
-constexpr int kPlayoutDelayMs = 2000;
 constexpr size_t kFrameReservation = 512'000;
 
 constexpr size_t kTagHeaderSize = 11;
@@ -29,6 +28,7 @@ constexpr int kKeyFrameUnit = 5;
 constexpr size_t kAudioHeaderSize = 2;
 constexpr int kAac = 10;
 constexpr uint32_t kPacketSamples = 960;  // that each packet stands for
+constexpr uint32_t kPacketMs = 20;
 
 uint32_t bigEndian(std::span<const uint8_t> bytes) {
   uint32_t value = 0;
@@ -52,7 +52,7 @@ HttpFlvDecoder::HttpFlvDecoder(CallContext& context) : m_context(context) {
 void HttpFlvDecoder::reset() {
   m_stream = nullptr;
   m_next = kFileHeader;
-  m_frameTimeMs = 0;
+  m_newest = {};
   m_dueMs = 0;
   m_videoFrames = 0;
   m_audioFormat = {};
@@ -109,17 +109,26 @@ HttpFlvDecoder::Result HttpFlvDecoder::take(std::span<const uint8_t> item) {
 // live server sends at first.
 bool HttpFlvDecoder::isDue(std::span<const uint8_t> tag) {
   constexpr int64_t kLongestPauseMs = 10'000;  // else the stream's clock was set
+  constexpr int64_t kLongestLeadMs = 2000;     // of sound and pictures, else each has a clock of its own
+  constexpr int kLongestLagMs = 2000;          // that the player catches up with
+
   const int type = typeOf(tag);
   const bool isFrame = (type == kAudioTag || type == kVideoTag) && tag.size() > kTagHeaderSize + 1 &&
                        tag[kTagHeaderSize + 1] != kConfiguration;
   if (!isFrame) return true;
   const uint32_t timeMs = bigEndian(tag.subspan(4, 3)) | uint32_t{tag[7]} << 24;
-  const auto sinceLastMs = static_cast<int32_t>(timeMs - m_frameTimeMs);
-  uint64_t dueMs = m_dueMs + (std::abs(int64_t{sinceLastMs}) < kLongestPauseMs ? sinceLastMs : 0);
+  const int64_t sinceNewestMs = static_cast<int32_t>(timeMs - m_newest.timeMs);
+  const bool isOtherKind = m_newest.type && type != m_newest.type;
+  if (isOtherKind && sinceNewestMs < 0) {  // the newer kind sets the pace
+    m_dueMs = m_newest.dueMs + sinceNewestMs;
+    return true;
+  }
+  const bool isOneClock = std::abs(sinceNewestMs) < (isOtherKind ? kLongestLeadMs : kLongestPauseMs);
+  uint64_t dueMs = m_newest.dueMs + (isOneClock ? sinceNewestMs : 0);
   const uint64_t nowMs = steadyMs();
-  if (dueMs + kPlayoutDelayMs < nowMs) dueMs = nowMs;  // the player has run dry, or never played
+  if (dueMs + kLongestLagMs < nowMs) dueMs = nowMs;
   if (dueMs > nowMs) return false;
-  m_frameTimeMs = timeMs;
+  m_newest = {type, timeMs, dueMs};
   m_dueMs = dueMs;
   return true;
 }
@@ -226,7 +235,7 @@ void HttpFlvDecoder::sendFrame(bool isKeyFrame) {
   packet.length = static_cast<uint32_t>(payload.size());
   m_units.clear();
 
-  if (!m_videoFrames++) delayPlayout();
+  ++m_videoFrames;
   if (MediaEngineControl* engine = m_context.mediaEngine()) engine->onVideoPacket(packet);
 }
 
@@ -303,6 +312,8 @@ std::string HttpFlvDecoder::adtsHeader(size_t frameSize) const {
 
 void HttpFlvDecoder::sendAudio(std::string_view header, std::span<const uint8_t> frame) {
   constexpr std::string_view kVoicePacketHeader = "\x30\x30\x10";  // of a packet with one frame
+  // The player may still know the stream before this one, and takes what is older for late.
+  if (!m_audioPackets) m_audioPackets = static_cast<uint32_t>(steadyMs() / kPacketMs);
   AudioLinkPacket packet;
   packet.uid = kPlayedStreamUid;
   packet.isPlayedStream = true;
@@ -315,15 +326,8 @@ void HttpFlvDecoder::sendAudio(std::string_view header, std::span<const uint8_t>
   packet.payload.append(frame.begin(), frame.end());
   packet.length = static_cast<uint32_t>(packet.payload.size());
 
-  if (!m_audioPackets++) delayPlayout();
+  ++m_audioPackets;
   if (MediaEngineControl* engine = m_context.mediaEngine()) engine->onAudioPacket(packet);
-}
-
-// Streams arrive in bursts.
-void HttpFlvDecoder::delayPlayout() {
-  AudioCodecSettings settings;
-  settings.minPlayoutDelayMs = kPlayoutDelayMs;
-  if (MediaEngineControl* engine = m_context.mediaEngine()) engine->setAudioCodec(settings);
 }
 
 }  // namespace vocta::rtc

@@ -53,13 +53,16 @@ class HttpFlvDecoder {
   void sendFrame(bool isKeyFrame);
   std::string adtsHeader(size_t frameSize) const;
   void sendAudio(std::string_view header, std::span<const uint8_t> frame);
-  void delayPlayout();
 
   CallContext& m_context;
   std::vector<uint8_t>* m_stream = nullptr;
   ItemKind m_next = kFileHeader;
-  uint32_t m_frameTimeMs = 0;  // when the last frame was due, on the stream's clock
-  uint64_t m_dueMs = 0;        // and on the steady one
+  struct {
+    int type = 0;         // its tag's; 0 before the first
+    uint32_t timeMs = 0;  // when it was due, on the stream's clock
+    uint64_t dueMs = 0;   // and on the steady one
+  } m_newest;             // of the frames
+  uint64_t m_dueMs = 0;   // when the current frame was due
   uint16_t m_videoFrames = 0;
   // What the stream said of its sound. Until then it's taken for what other users send in this payload.
   struct AudioFormat {
@@ -70,8 +73,8 @@ class HttpFlvDecoder {
   };
   AudioFormat m_audioFormat;
   bool m_hasRefusedAudio = false;
-  uint32_t m_audioPackets = 0;
-  int64_t m_audioAhead = 0;  // how much longer the frames last than their packets
+  uint32_t m_audioPackets = 0;  // counts on from the steady clock; 0 before the first
+  int64_t m_audioAhead = 0;     // how much longer the frames last than their packets
   // The next frame as an Annex B byte stream; between frames, the parameter sets that go before it.
   std::string m_units;
 };

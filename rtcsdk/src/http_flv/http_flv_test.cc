@@ -29,7 +29,6 @@ using namespace std::string_literals;
 struct Received {
   std::vector<AudioLinkPacket> audio;
   std::vector<VideoLinkPacket> video;
-  std::vector<int> playoutDelays;
 
   // The kind of each frame and its units.
   std::vector<std::string> frames() const {
@@ -49,10 +48,6 @@ class Player : public NiceMock<MockMediaEngine> {
   }
   int onVideoPacket(VideoLinkPacket& packet) override {
     m_received.video.push_back(packet);
-    return 0;
-  }
-  int setAudioCodec(const AudioCodecSettings& settings) override {
-    m_received.playoutDelays.push_back(settings.minPlayoutDelayMs);
     return 0;
   }
 
@@ -131,10 +126,9 @@ TEST_F(HttpFlvDecoderTest, MakesMediaPacketsOfUser1) {
 
   ASSERT_THAT(received.audio, SizeIs(2));
   EXPECT_EQ(received.audio[1].payload, "\x30\x30\x10two");
-  EXPECT_EQ(received.audio[1].timestamp, 960u);
+  EXPECT_EQ(received.audio[1].timestamp - received.audio[0].timestamp, 960u);
   EXPECT_EQ(received.audio[1].payloadType, 77);
   EXPECT_EQ(received.audio[1].uid + received.video[1].uid, 2u);
-  EXPECT_THAT(received.playoutDelays, ElementsAre(2000, 2000));
 }
 
 // Else the player would fall behind by 2 ms with each frame.
@@ -144,9 +138,44 @@ TEST_F(HttpFlvDecoderTest, PacketsOfSoundLastAsLongAsTheirFrames) {
   ASSERT_THAT(received.audio, SizeIs(32));
   for (uint32_t i = 0; i < 32; ++i) {
     EXPECT_EQ(received.audio[i].payload, i % 16 == 15 ? "\x30\x30\x10" : "\x30\x30\x10sound");
-    EXPECT_EQ(received.audio[i].timestamp, i * 960);
-    EXPECT_EQ(received.audio[i].seq, i);
+    EXPECT_EQ(received.audio[i].timestamp - received.audio[0].timestamp, i * 960);
+    EXPECT_EQ(static_cast<uint16_t>(received.audio[i].seq - received.audio[0].seq), i);
   }
+}
+
+TEST_F(HttpFlvDecoderTest, SoundAndPicturesMayHaveClocksOfTheirOwn) {
+  constexpr uint32_t kSeconds = 30;
+  constexpr struct { uint32_t videoMs, audioMs; } kStarts[] = {{0, 0}, {5000, 0}, {0, 5000}, {0, 3'600'000}};
+  for (const auto& start : kStarts) {
+    SCOPED_TRACE(testing::Message() << start.videoMs << " " << start.audioMs);
+    received = {};
+    decoder.reset();
+    decoder.initialize(stream);
+    std::string recording = kFileHeader;
+    for (uint32_t ms = 0; ms < kSeconds * 1000; ms += 1000)
+      recording +=
+          video(1, unit("\x65key"), start.videoMs + ms) + audio("\xaf\x01voice", start.audioMs + ms + 10);
+    decode(recording);
+    for (int i = 0; i < 500; ++i) {
+      advance(context->networkEngine(), 20);
+      decoder.decode();
+    }
+    EXPECT_THAT(received.video, SizeIs(AllOf(Ge(10u), Le(12u))));
+    EXPECT_THAT(received.audio, SizeIs(AllOf(Ge(10u), Le(12u))));
+    stream.clear();
+  }
+}
+
+// The player may still have the first one, and take what is older for late.
+TEST_F(HttpFlvDecoderTest, TheNextStreamIsNewerThanTheOneBefore) {
+  for (int i = 0; i < 2; ++i) {
+    decode(kFileHeader + audio("\xaf\x01one") + audio("\xaf\x01two"));
+    advance(context->networkEngine(), 100);
+    decoder.reset();
+    decoder.initialize(stream);
+  }
+  ASSERT_THAT(received.audio, SizeIs(4));
+  EXPECT_GT(received.audio[2].timestamp, received.audio[1].timestamp);
 }
 
 // The player decodes what the header of each frame names, into packets of 20 ms.

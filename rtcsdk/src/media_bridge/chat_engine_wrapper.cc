@@ -149,9 +149,12 @@ bool ChatEngineWrapper::isCalling() {
   return calling;
 }
 
-// The first link starts the call; the others only carry it.
+// The first link starts the call. The others only carry it, but a voice that couldn't start gets another try.
 void ChatEngineWrapper::onLinkJoined() {
-  if (std::exchange(m_isInCall, true)) return;
+  if (std::exchange(m_isInCall, true)) {
+    if (!isCalling()) startCall();
+    return;
+  }
   m_isSingleBroadcaster = !m_context.isLiveAudience();
   updateEngineMode(false);
   sendVideo(true);
@@ -165,7 +168,6 @@ void ChatEngineWrapper::onPlayStream(bool started) {
     started ? startCall() : endCall();
   } else if (wasPlaying && !started) {
     stopPeerRender(kPlayedStreamUid);
-    setAudioCodec({.minPlayoutDelayMs = m_context.parameters().audio.minPlayoutDelay()});
   }
 }
 

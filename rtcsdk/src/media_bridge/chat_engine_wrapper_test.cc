@@ -573,11 +573,16 @@ TEST_F(VideoBridgeTest, ACameraThatIsRefused) {
 // As without a sound device.
 TEST_F(VideoBridgeTest, WhoHasNoVoiceIsSeenAllTheSame) {
   EXPECT_CALL(engine, startCall()).WillOnce(Return(-1));
-  EXPECT_CALL(audio, setNetEQMinimumPlayoutDelay(100));  // for when the voice can start
+  EXPECT_CALL(audio, setNetEQMinimumPlayoutDelay(100)).Times(2);  // for when the voice can start
   join();
   EXPECT_TRUE(isCapturing);
   EXPECT_THAT(context.takeEvents(), ElementsAre("loaded", "error 1002 start call error", "camera ready"));
   EXPECT_EQ(listener->sendVideoPacket(picture()), 0);
+
+  // Each further link is another try, until there is a voice.
+  EXPECT_CALL(engine, startCall()).Times(1);
+  for (int link : {1, 2}) call().signals().linkJoined(link);
+  EXPECT_THAT(context.takeEvents(), ElementsAre("started"));
 }
 
 // It comes with a call or without, and either may end first.

@@ -24,6 +24,8 @@ PeerManager::PeerManager(CallContext& context) : m_context(context), m_lastSweep
   signals.linkJoined.connect(this, [this](int) { startTimers(); });
   signals.switchVideoStream.connect(this, &PeerManager::onSwitchVideoStream);
   signals.clientRoleChanged.connect(this, &PeerManager::onClientRoleChanged);
+  // Those who are muted before a call must still be so after an echo test.
+  if (context.state() == CallState::kEchoTest) return;
   RtcParameters& parameters = context.parameters();
   parameters.audio.mutePeer.setListener(
       [this](const PeerMute& request) { onMutePeer(request, kLocalAudioMuted); });
@@ -65,7 +67,7 @@ RemotePeer* PeerManager::welcome(const LinkPacket& packet) {
   }
   RemotePeer& peer = m_peers.try_emplace(uid, m_context, uid).first->second;
   if (saved != m_savedStates.end()) {
-    peer.state = saved->second.state;
+    peer.state = peer.forgottenState = saved->second.state;
     peer.requestedStreamType = saved->second.requestedStreamType;
     m_savedStates.erase(saved);
   }
@@ -102,7 +104,7 @@ int PeerManager::onAudioPacket(AudioLinkPacket& packet) {
 int PeerManager::onVideoPacket(VideoLinkPacket& packet) {
   RemotePeer* peer = findOrAddPeer(packet);
   if (!peer) return 1;
-  if (peer->setState(kRemoteVideoEnabled, true)) notifyVideoEnabled(packet.uid, true);
+  if (peer->setRemoteState(kRemoteVideoEnabled, true)) notifyVideoEnabled(packet.uid, true);
   const int result = peer->onVideoPacket(packet);
   m_lastVideoMs = peer->lastActivityMs;
   return result;
@@ -148,6 +150,8 @@ void PeerManager::startTimers() {
 
 void PeerManager::onHousekeepingTimer() {
   const uint64_t now = steadyMs();
+  if (now - m_lastHousekeepingMs > 2 * kHousekeepingMs) m_awakeSinceMs = now;
+  m_lastHousekeepingMs = now;
   const bool isThorough = now - m_lastSweepMs >= kSweepMs;
   if (isThorough) m_lastSweepMs = now;
   for (auto& [uid, peer] : m_peers) peer.houseKeep(now, isThorough);
@@ -157,9 +161,10 @@ void PeerManager::onHousekeepingTimer() {
 void PeerManager::checkPeers(uint64_t nowMs) {
   if (!m_context.isJoined()) return;
   const int periodMs = m_context.parameters().network.peerOfflinePeriod();
+  // Nobody could be heard before this user was here himself, nor while this machine slept.
+  const uint64_t hearingSinceMs = std::max(m_context.joinedMs(), m_awakeSinceMs);
   for (auto peer = m_peers.begin(); peer != m_peers.end();) {
-    // Nobody could be heard before this user was here himself.
-    const uint64_t lastMs = std::max(peer->second.lastActivityMs, m_context.joinedMs());
+    const uint64_t lastMs = std::max(peer->second.lastActivityMs, hearingSinceMs);
     const bool isSilent =
         periodMs > 0 && peer->second.lastActivityMs && nowMs > lastMs + static_cast<uint32_t>(periodMs);
     if (isSilent) {
@@ -205,13 +210,13 @@ void PeerManager::onMutePeer(const PeerMute& request, PeerStateBit bit) {
 
 bool PeerManager::setPeerAudioMuted(uint32_t uid, bool muted) {
   RemotePeer* peer = findPeer(uid);
-  if (peer && peer->setState(kRemoteAudioMuted, muted)) notifyAudioMuted(uid, muted);
+  if (peer && peer->setRemoteState(kRemoteAudioMuted, muted)) notifyAudioMuted(uid, muted);
   return peer != nullptr;
 }
 
 bool PeerManager::setPeerVideoMuted(uint32_t uid, bool muted) {
   RemotePeer* peer = findPeer(uid);
-  if (peer && peer->setState(kRemoteVideoMuted, muted)) notifyVideoMuted(uid, muted);
+  if (peer && peer->setRemoteState(kRemoteVideoMuted, muted)) notifyVideoMuted(uid, muted);
   return peer != nullptr;
 }
 
@@ -219,7 +224,7 @@ void PeerManager::setPeerRemoteState(uint32_t uid, uint32_t state) {
   if (!findPeer(uid)) return;
   setPeerAudioMuted(uid, state & PeerStateMessage::kAudioMuted);
   const bool isEnabled = state & PeerStateMessage::kVideoEnabled;
-  if (findPeer(uid)->setState(kRemoteVideoEnabled, isEnabled)) notifyVideoEnabled(uid, isEnabled);
+  if (findPeer(uid)->setRemoteState(kRemoteVideoEnabled, isEnabled)) notifyVideoEnabled(uid, isEnabled);
   if (m_context.parameters().video.enabled()) setPeerVideoMuted(uid, state & PeerStateMessage::kVideoMuted);
 }
 

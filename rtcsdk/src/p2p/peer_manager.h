@@ -101,6 +101,8 @@ class PeerManager : public IPeerManager, public SlotOwner {
   std::unique_ptr<Timer> m_resendTimer;
   Peers m_peers;
   std::unordered_map<uint32_t, SavedPeerState> m_savedStates;
+  uint64_t m_lastHousekeepingMs = 0;
+  uint64_t m_awakeSinceMs = 0;  // since this machine last stood still, as in a sleep
   uint64_t m_lastSweepMs;
   uint64_t m_lastVideoMs = 0;
 };

@@ -127,8 +127,9 @@ TEST_F(PeerManagerTest, WhoSendsIsHereUntilItLeaves) {
   EXPECT_FALSE(peers->hasPeer(kPeer));
   run(100);
   EXPECT_EQ(hearAudio(3), 0);
-  peers->setPeerAudioMuted(kPeer, true);
-  EXPECT_THAT(heard(), ElementsAre("online 7"));
+  // An application forgets who leaves, so it hears again what is as before.
+  for (int i = 0; i < 2; ++i) peers->setPeerAudioMuted(kPeer, true);
+  EXPECT_THAT(heard(), ElementsAre("online 7", "audio muted 7 1"));
 
   // What was made after the good-bye is of its next call.
   peers->removePeer(kPeer, IPeerManager::kQuit, static_cast<uint16_t>(steadyMs() + 10));
@@ -165,6 +166,17 @@ TEST_F(PeerManagerTest, WhoIsSilentForTooLongIsDropped) {
   EXPECT_TRUE(peers->hasPeer(kPeer));
 }
 
+TEST_F(PeerManagerTest, NobodyIsSilentWhileThisMachineSleeps) {
+  join();
+  hearAudio(1);
+  const auto sleep = [&](uint32_t ms) { advance(context->networkEngine(), ms, ms); };
+  sleep(60'000);
+  run(19'500);
+  EXPECT_TRUE(peers->hasPeer(kPeer));
+  run(1600);
+  EXPECT_FALSE(peers->hasPeer(kPeer));
+}
+
 TEST_F(PeerManagerTest, MutesAreKeptForThoseWhoComeLater) {
   join();
   set(R"({"rtc.audio.mute_peer": {"uid": 7, "mute": true}})");
@@ -188,7 +200,9 @@ TEST_F(PeerManagerTest, MutesAreKeptForThoseWhoComeLater) {
 
 TEST_F(PeerManagerTest, MutesFromBeforeTheCallHoldForIt) {
   set(R"({"rtc.audio.mute_peer": {"uid": 7, "mute": true}, "rtc.video.mute_peer": {"uid": 7, "mute": true}})");
+  call().startEchoTest();
   set(R"({"rtc.video.mute_peer": {"uid": 7, "mute": false}})");
+  call().stopEchoTest();
   join();
   EXPECT_EQ(hearAudio(1), 1);
   EXPECT_EQ(seeVideo(1), 0);

@@ -58,7 +58,16 @@ class RemotePeer {
     return changed;
   }
 
+  // The same for what the user tells of itself. An application forgets users who leave, so whoever is still
+  // muted when he comes back says something new, too.
+  bool setRemoteState(PeerStateBit bit, bool value) {
+    const bool wasForgotten = forgottenState[bit];
+    forgottenState[bit] = false;
+    return setState(bit, value) || wasForgotten;
+  }
+
   PeerState state;
+  PeerState forgottenState;  // what was set when the user left, and wasn't told again since
   uint64_t lastActivityMs = 0;
   uint16_t delayMs = 0;       // from the user to the media server
   uint8_t audioLateRate = 0;  // percent of the voice packets that were lost or 800 ms late

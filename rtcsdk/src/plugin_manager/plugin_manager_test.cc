@@ -87,6 +87,17 @@ TEST(SymbolLoaderTest, TheLinkedOpensslAnswersUntilTheLoaderIsReplaced) {
   closeSharedLibrary(library);
 }
 
+// The engine's threads may still use it while the process exits.
+TEST(SymbolLoaderDeathTest, OpensslServesUntilTheVeryEnd) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process that hasn't used OpenSSL yet
+  const auto exitAfterUse = [] {
+    std::atexit([] { _exit(EVP_get_cipherbyname("aes-128-xts") ? 0 : 1); });
+    PluginEncryption::load("");
+    std::exit(2);
+  };
+  EXPECT_EXIT(exitAfterUse(), testing::ExitedWithCode(0), "");
+}
+
 TEST(SymbolLoaderTest, ABareNameIsFoundBesideTheSdk) {
   const fs::path beside = fs::path(defaultPluginDirectory()) / "libbeside-the-sdk.so";
   EXPECT_FALSE(loadSharedLibrary(beside.filename()));

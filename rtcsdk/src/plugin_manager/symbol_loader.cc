@@ -16,11 +16,12 @@
 namespace vocta::rtc {
 namespace {
 
+// OpenSSL would free itself at exit, while the engine's threads may still use it.
+void initOpenssl(uint64_t what) { OPENSSL_init_crypto(what | OPENSSL_INIT_NO_ATEXIT, nullptr); }
+
 // These four are macros or deprecated in OpenSSL 3.
-void loadConfiguration(const char*) { OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CONFIG, nullptr); }
-void addAllAlgorithms() {
-  OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_CIPHERS | OPENSSL_INIT_ADD_ALL_DIGESTS, nullptr);
-}
+void loadConfiguration(const char*) { initOpenssl(OPENSSL_INIT_LOAD_CONFIG); }
+void addAllAlgorithms() { initOpenssl(OPENSSL_INIT_ADD_ALL_CIPHERS | OPENSSL_INIT_ADD_ALL_DIGESTS); }
 void initContext(EVP_CIPHER_CTX* context) { EVP_CIPHER_CTX_reset(context); }
 void cleanUp() {}
 

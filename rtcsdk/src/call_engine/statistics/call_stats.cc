@@ -17,6 +17,8 @@ namespace vocta::rtc {
 namespace {
 
 constexpr uint32_t kTickMs = 2000;
+// After a tick that comes so much too late, the machine stood still, and its devices too.
+constexpr uint32_t kSleepMs = 1000;
 constexpr uint64_t kSummaryMs = 30000;
 constexpr uint64_t kReportMs = 5000;
 
@@ -217,6 +219,7 @@ uint32_t CallStats::elapsedSinceTick(uint64_t nowMs) const {
 void CallStats::onTimer() {
   const uint64_t now = steadyMs();
   const uint32_t elapsedMs = elapsedSinceTick(now);
+  m_wereDevicesRestarted |= elapsedMs > kTickMs + kSleepMs;
   update(elapsedMs);
   if (now - m_lastSummaryMs > kSummaryMs) {
     if (m_lastSummaryMs) logSummary();

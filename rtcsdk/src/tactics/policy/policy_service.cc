@@ -58,8 +58,14 @@ void PolicyService::start() {
   if (hasExpired()) startFetch();
 }
 
+// More left than a policy gets: it was stored while the clock was ahead.
 bool PolicyService::hasExpired() const {
-  return m_engine.cacheManager().document().policy.expired < nowSeconds();
+  const int64_t left = secondsLeft();
+  return left < 0 || left > kLifeSeconds;
+}
+
+int64_t PolicyService::secondsLeft() const {
+  return m_engine.cacheManager().document().policy.expired - nowSeconds();
 }
 
 void PolicyService::startTimer(uint32_t periodMs) {
@@ -157,10 +163,8 @@ void PolicyService::apply() {
     m_appliedPolicyVersion = version;
     log(kLogInfo, "[ps] applied");
   }
-  if (const int64_t now = nowSeconds(); stored.expired > now) {
-    constexpr int64_t kLongestTimerSeconds = UINT32_MAX / 1000;
-    startTimer(
-        static_cast<uint32_t>(std::clamp(stored.expired - now, kRetrySeconds, kLongestTimerSeconds) * 1000));
+  if (const int64_t left = secondsLeft(); left > 0 && !hasExpired()) {
+    startTimer(static_cast<uint32_t>(std::max(left, kRetrySeconds) * 1000));
   }
 }
 

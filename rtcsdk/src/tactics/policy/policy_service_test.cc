@@ -114,6 +114,13 @@ TEST_F(PolicyServiceTest, APolicyIsFetchedOnceAndHoldsForADay) {
   EXPECT_EQ(reportLevel(), 40);
   awaitAnswers(4);
   EXPECT_EQ(reportLevel(), 10);
+
+  // Nor does one hold that was stored while the clock was a year ahead.
+  (*context)->cacheManager().document().policy.expired += 365 * 86400;
+  server.serve(kGlobal, policyFile(R"({"configVersion": 5, "rtc.report_level": 20})"));
+  startEngine();
+  awaitAnswers(4);
+  EXPECT_EQ(reportLevel(), 20);
 }
 
 TEST_F(PolicyServiceTest, TheIndexNamesTheDevicesFileAndHigherPrioritiesWin) {
