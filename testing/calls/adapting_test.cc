@@ -44,7 +44,7 @@ class Complainer {
   static constexpr uint32_t kUid = 2;
 
   void send(auto message) {
-    message.cid = kFirstCid;
+    message.cid = cidOf("room");
     message.uid = kUid;
     sendMessage(ServerThread::send, m_relay, message);
   }

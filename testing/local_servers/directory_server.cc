@@ -16,6 +16,13 @@ Ipv4Octets octets(const SocketAddress& address) {
 
 }  // namespace
 
+uint32_t cidOf(std::string_view channelName) {
+  uint32_t hash = 2166136261;
+  for (const char each : channelName) hash = (hash ^ static_cast<uint8_t>(each)) * 16777619;
+  // 0 stands for no channel yet, and the highest number for the echo test.
+  return hash % 0xfffffffe + 1;
+}
+
 std::string ticketFor(uint32_t cid, uint32_t uid) {
   return "ticket " + std::to_string(cid) + " " + std::to_string(uid);
 }
@@ -37,8 +44,7 @@ void DirectoryServer::createChannel(Unpacker& unpacker, const Endpoint& from) {
   answer.code = m_refusal;
   answer.serverTs = wallClockMs();
   if (!m_refusal) {
-    const uint32_t nextCid = kFirstCid + static_cast<uint32_t>(m_channels.size());
-    answer.cid = m_channels.try_emplace(question.channelName, nextCid).first->second;
+    answer.cid = cidOf(question.channelName);
     answer.uid = question.uid ? question.uid : m_nextUid++;
     for (const SocketAddress& door : m_doors)
       answer.servers.push_back({0, octets(door), door.port(), ticketFor(answer.cid, answer.uid)});

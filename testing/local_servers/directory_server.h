@@ -1,16 +1,16 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "testing/local_servers/endpoint.h"
 
 namespace vocta::rtc::testing {
 
-// Channels are numbered from here on, as they are asked for.
-constexpr uint32_t kFirstCid = 0x11223344;
+// A channel's number follows from its name, so that calls go on after a restart of the servers.
+uint32_t cidOf(std::string_view channelName);
 
 // The ticket with which the directory sends a user to the relay.
 std::string ticketFor(uint32_t cid, uint32_t uid);
@@ -32,7 +32,6 @@ class DirectoryServer {
 
   std::vector<SocketAddress> m_doors;
   SendDatagram m_send;
-  std::map<std::string, uint32_t> m_channels;
   uint32_t m_nextUid = 100000;
   uint32_t m_refusal = 0;
 };

@@ -119,7 +119,10 @@ void DeviceIo::setFormat(const Format& format) {
 bool DeviceIo::waitAndRunCycle() {
   std::unique_lock hold(m_lock);
   m_changed.wait(hold, [this] { return !startedProcs().empty() || m_isUnplugged; });
-  // A late cycle doesn't delay the next ones: like a crystal, the device keeps its rate.
+  // A late cycle doesn't delay the next ones: like a crystal, the device keeps its rate. But it doesn't wait
+  // for a process that stands still.
+  constexpr std::chrono::seconds kStandstill(1);
+  if (Clock::now() - m_nextCycle > kStandstill) m_nextCycle = Clock::now();
   const Clock::time_point due = m_nextCycle += length(m_format);
   if (m_changed.wait_until(hold, due, [this] { return m_isUnplugged; })) return false;
   hold.unlock();

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "network/network_engine.h"
+#include "network/network_monitor.h"
 
 namespace vocta::rtc {
 namespace {
@@ -17,6 +18,9 @@ HostLookup::HostLookup(RtcContext& context, std::string host, bool untilFound, F
     : m_context(context), m_host(std::move(host)), m_found(std::move(found)) {
   if (m_host.empty()) return;
   if (untilFound) m_retryTimer = context.networkEngine().createTimer([this] { ask(); }, kRetryMs, false);
+  NetworkMonitor& monitor = context.networkMonitor();
+  monitor.networkChanged.connect(this, [this](bool, int32_t, int32_t) { ask(); });
+  monitor.nat64PrefixLearned.connect(this, &HostLookup::ask);
   ask();
 }
 
@@ -31,7 +35,7 @@ void HostLookup::onAnswer(int error, const std::vector<std::string>& addresses) 
   if (error || addresses.empty()) {
     if (m_retryTimer) m_retryTimer->restart(kRetryMs);
   } else {
-    m_retryTimer.reset();
+    if (m_retryTimer) m_retryTimer->cancel();
     m_found(addresses);
   }
 }

@@ -5,17 +5,20 @@
 #include <string>
 #include <vector>
 
+#include "common/signal.h"
 #include "context/rtc_context.h"
 #include "network/timer.h"
 
 namespace vocta::rtc {
 
-// Looks up the host of a service. Who has no other address asks again until there is one.
-class HostLookup {
+// Looks up the host of a service, and again in each other network: it may reach the host in another way. A
+// service that has no other address asks until there is one.
+class HostLookup : public SlotOwner {
  public:
   using Found = std::function<void(const std::vector<std::string>& addresses)>;
 
-  // `found` may be called before this returns. With an empty host nobody is asked.
+  // `found` may be called before this returns, and again in another network. With an empty host nobody
+  // is asked.
   HostLookup(RtcContext& context, std::string host, bool untilFound, Found found);
   HostLookup(const HostLookup&) = delete;
   HostLookup& operator=(const HostLookup&) = delete;

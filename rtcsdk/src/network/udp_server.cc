@@ -1,7 +1,12 @@
 #include "network/udp_server.h"
 
-#include <cerrno>
+#include <sys/time.h>
+#include <sys/uio.h>
 
+#include <cerrno>
+#include <cstring>
+
+#include "common/clock.h"
 #include "common/log.h"
 #include "common/system_info.h"
 
@@ -21,6 +26,19 @@ SendResult classifySendError(int error) {
   }
 }
 
+// While the process or the machine stood still, datagrams went on to arrive. Whoever plays them afterwards
+// stays behind by as much, so all that waits is thrown away.
+bool isTooOld(const msghdr& message) {
+  constexpr int64_t kStandstillMs = 1500;
+  const cmsghdr* stamp = CMSG_FIRSTHDR(&message);
+  if (!stamp || stamp->cmsg_level != SOL_SOCKET || stamp->cmsg_type != SCM_TIMESTAMP) return false;
+  timeval arrival;
+  std::memcpy(&arrival, CMSG_DATA(stamp), sizeof arrival);
+  const int64_t waitedMs =
+      static_cast<int64_t>(wallClockMs()) - (int64_t{arrival.tv_sec} * 1000 + arrival.tv_usec / 1000);
+  return waitedMs > kStandstillMs;
+}
+
 }  // namespace
 
 udp_server::udp_server(NetworkEngine& engine, ErrorCallback onError)
@@ -34,6 +52,8 @@ bool udp_server::open(PacketCallback onPacket, int family, uint16_t port, int tr
     errno = error;
     return false;
   }
+  const int on = 1;
+  setsockopt(m_socket->descriptor(), SOL_SOCKET, SO_TIMESTAMP, &on, sizeof on);
   m_onPacket = std::make_shared<const PacketCallback>(std::move(onPacket));
   return true;
 }
@@ -75,21 +95,31 @@ int udp_server::set_socket_buffer_size(int bytes) {
 void udp_server::receive() {
   constexpr int kMaxDatagrams = 32;  // then others have their turn
   const std::weak_ptr<const PacketCallback> opened = m_onPacket;
-  for (int i = 0; i < kMaxDatagrams && receiveOne(); ++i) {
+  for (int handled = 0; handled < kMaxDatagrams && receiveOne();) {
     if (opened.expired() || !m_socket) return;
+    if (!m_isCatchingUp) ++handled;
   }
 }
 
 // False when nothing waits, or nothing can be received any more.
 bool udp_server::receiveOne() {
   SocketAddress sender;
-  socklen_t length = SocketAddress::capacity();
-  const ssize_t size =
-      recvfrom(m_socket->descriptor(), m_buffer.data(), m_buffer.size(), 0, sender.data(), &length);
+  iovec buffer = {.iov_base = m_buffer.data(), .iov_len = m_buffer.size()};
+  alignas(cmsghdr) std::array<char, CMSG_SPACE(sizeof(timeval))> arrival;
+  msghdr message{};
+  message.msg_name = sender.data();
+  message.msg_namelen = SocketAddress::capacity();
+  message.msg_iov = &buffer;
+  message.msg_iovlen = 1;
+  message.msg_control = arrival.data();
+  message.msg_controllen = arrival.size();
+  const ssize_t size = recvmsg(m_socket->descriptor(), &message, 0);
   if (size >= 0) {
+    m_isCatchingUp = m_isCatchingUp || isTooOld(message);
     onDatagram(sender, std::span(m_buffer.data(), static_cast<size_t>(size)));
     return true;
   }
+  m_isCatchingUp = false;
   if (errno != EAGAIN && errno != EINTR) onReceiveError(errno);
   return false;
 }
@@ -107,6 +137,7 @@ void udp_server::onReceiveError(int error) {
 void udp_server::onDatagram(const SocketAddress& sender, std::span<const uint8_t> datagram) {
   const auto size = static_cast<unsigned>(datagram.size());
   m_engine.traffic().countReceived(size + TrafficCounters::kUdpHeaders);
+  if (m_isCatchingUp) return;
   if (size < kFrameHeaderSize) {
     log(kLogWarning, "udp server received %u bytes, too short", size);
     return;

@@ -53,6 +53,7 @@ class udp_server {
   NetworkEngine& m_engine;
   std::unique_ptr<UdpSocket> m_socket;
   std::array<uint8_t, 65536> m_buffer{};
+  bool m_isCatchingUp = false;  // after a standstill: throws away what waited
   // Shared with a running call, which may close or delete the server.
   std::shared_ptr<const PacketCallback> m_onPacket;
   std::shared_ptr<const ErrorCallback> m_onError;

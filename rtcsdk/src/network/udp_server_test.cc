@@ -4,13 +4,16 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <ctime>
 
+#include "common/clock.h"
 #include "network/test_loop.h"
 
 namespace vocta::rtc {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::IsEmpty;
 
 struct Greeting : Message<Greeting, 3, 7> {
   std::string text;
@@ -59,6 +62,16 @@ TEST_F(UdpServerTest, HandsOnWhatIsSoundlyFramed) {
     EXPECT_EQ(m_engine.traffic().lastRxSize, size + 28);
     EXPECT_EQ(m_sizes, delivered ? std::vector{size} : std::vector<size_t>{}) << size << ' ' << claimedLength;
   }
+}
+
+TEST_F(UdpServerTest, ThrowsAwayWhatWaitedWhileTheProcessStoodStill) {
+  const std::vector<uint8_t> datagram = {6, 0, 0, 0, 0, 0};
+  setWallClock([] { return static_cast<uint64_t>(std::time(nullptr) + 3) * 1000; });
+  EXPECT_TRUE(deliver(datagram));
+  setWallClock(nullptr);
+  EXPECT_THAT(m_sizes, IsEmpty());
+  EXPECT_TRUE(deliver(datagram));
+  EXPECT_THAT(m_sizes, ElementsAre(6));
 }
 
 TEST_F(UdpServerTest, CarriesMessagesToTheirHandler) {

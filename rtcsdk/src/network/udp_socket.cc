@@ -70,4 +70,16 @@ void UdpSocket::watch(event_base* loop) {
   event_add(m_event.get(), nullptr);
 }
 
+SocketAddress sourceAddressTo(const SocketAddress& server) {
+  SocketAddress source;
+  const int descriptor = socket(server.family(), SOCK_DGRAM, IPPROTO_UDP);
+  if (descriptor < 0) return source;
+  socklen_t length = SocketAddress::capacity();
+  if (connect(descriptor, server.data(), server.length()) == 0 &&
+      getsockname(descriptor, source.data(), &length) == 0)
+    source.setPort(0);
+  close(descriptor);
+  return source;
+}
+
 }  // namespace vocta::rtc

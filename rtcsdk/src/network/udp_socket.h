@@ -36,4 +36,8 @@ class UdpSocket {
   EventPtr m_event;
 };
 
+// The host's address, with port 0, from which datagrams to `server` now leave; without a family when there is
+// no way to it. Sends nothing.
+SocketAddress sourceAddressTo(const SocketAddress& server);
+
 }  // namespace vocta::rtc

@@ -1,5 +1,6 @@
 #include "orvex/report_service.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "common/clock.h"
@@ -46,6 +47,8 @@ void ReportService::logStats() {
 }
 
 void ReportService::onServerResolved(const std::vector<std::string>& addresses) {
+  std::erase_if(m_servers.addresses,
+                [&](const std::string& known) { return std::ranges::count(addresses, known) > 0; });
   m_servers.addresses.insert(m_servers.addresses.begin(), addresses.begin(), addresses.end());
   m_socket.close();
 }
@@ -90,9 +93,12 @@ int ReportService::sendDatagram(const ReportDatagramHeader& header, std::span<co
 }
 
 int ReportService::openSocket() {
-  if (m_servers.addresses.empty()) return -kErrorNotSupported;
-  const auto server = reachableInFamily(SocketAddress::fromText(m_servers.addresses.front(), m_servers.port),
-                                        m_context.networkMonitor().info().isIpv6Only());
+  const bool isIpv6Only = m_context.networkMonitor().info().isIpv6Only();
+  std::optional<SocketAddress> server;
+  for (const std::string& address : m_servers.addresses) {
+    server = reachableInFamily(SocketAddress::fromText(address, m_servers.port), isIpv6Only);
+    if (server) break;
+  }
   if (!server) return -kErrorNotSupported;
   m_serverAddress = *server;
   const auto onPacket = [this](udp_server&, const SocketAddress& sender, Unpacker& unpacker, uint16_t,

@@ -161,6 +161,28 @@ TEST_F(ReportServiceTest, ReportsFollowTheUserToAnotherNetwork) {
   EXPECT_EQ(countAfter(0), 1u);
 }
 
+TEST_F(ReportServiceTest, AnAddressOfAnotherNetworkIsPassedOver) {
+  NetworkMonitor& monitor = context->networkMonitor();
+  monitor.update({.localIpv6 = "2001:db8::2", .type = kNetworkWifi, .bssid = "work"});
+  auto& known = context->cacheManager().document().dnsList2;
+  known["work"]["reports.test"].ipList = {"2001:db8:64::7f00:1"};
+  servers.host = "reports.test";
+  service();
+  const NetworkInfo home = {
+      .localIpv4 = "10.0.0.2", .gatewayIpv4 = "10.0.0.1", .type = kNetworkWifi, .bssid = "home"};
+  monitor.update(home);
+  EXPECT_EQ(service().sendReport(kReport, 0), 0);
+  EXPECT_EQ(countAfter(0), 1u);
+
+  // Without a built-in address the host is looked up again.
+  known["home"]["reports.test"].ipList = {"127.0.0.1"};
+  monitor.update({.localIpv6 = "2001:db8::2", .type = kNetworkWifi, .bssid = "work"});
+  ReportService hostOnly(*context, {.host = "reports.test", .port = servers.port});
+  monitor.update(home);
+  EXPECT_EQ(hostOnly.sendReport(kReport, 0), 0);
+  EXPECT_EQ(countAfter(0), 2u);
+}
+
 TEST_F(ReportServiceTest, WithoutAServerNothingIsKeptButOneOutOfReachIsTriedAgain) {
   ReportService nowhere(*context, {});
   EXPECT_EQ(nowhere.sendReport(kReport, 5), -4);

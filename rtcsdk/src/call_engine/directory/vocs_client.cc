@@ -173,14 +173,12 @@ void VocsClient::startLookup() {
     m_servers.setEndpoints(endpoints);
     return;
   }
-  const std::string host = RTC_DIRECTORY_HOST;
-  if (host.empty()) return;
-  m_lookup = m_context.engineContext().resolveHost(
-      this, host,
-      [this](int error, const std::vector<std::string>& addresses) {
-        if (!error) m_servers.setAddresses(addresses);
-      },
-      true);
+  m_lookup =
+      std::make_unique<HostLookup>(m_context.engineContext(), RTC_DIRECTORY_HOST, !m_servers.availableCount(),
+                                   [this](const std::vector<std::string>& addresses) {
+                                     m_servers.setAddresses(addresses);
+                                     if (m_isRunning) runJob(m_mode);
+                                   });
 }
 
 void VocsClient::startJob(Mode mode) {

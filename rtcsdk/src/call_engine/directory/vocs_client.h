@@ -8,7 +8,7 @@
 #include "call_engine/directory/vocs_server_list.h"
 #include "common/formats/packet.h"
 #include "common/signal.h"
-#include "network/dns_resolver.h"
+#include "context/host_lookup.h"
 #include "network/tcp_client.h"
 #include "network/timer.h"
 #include "network/udp_server.h"
@@ -92,7 +92,7 @@ class VocsClient : public SlotOwner, public TcpClientObserver {
   udp_server m_udp;
   std::unique_ptr<tcp_client> m_tcp;
   std::unique_ptr<Timer> m_timer;
-  std::unique_ptr<DnsLookup> m_lookup;
+  std::unique_ptr<HostLookup> m_lookup;
 
   std::string m_key;
   std::string m_channelName;

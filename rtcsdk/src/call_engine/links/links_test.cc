@@ -1,5 +1,6 @@
 // The way of a call to its servers, over the loopback, on a clock that the tests move.
 
+#include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
@@ -20,8 +21,15 @@
 #include "network/udp_server.h"
 
 static bool g_arePortsTaken = false;
+static const char* g_ownAddress = nullptr;  // from which datagrams seem to leave
 
-// Stands before the C library's.
+// These two stand before the C library's.
+extern "C" int getsockname(int descriptor, sockaddr* address, socklen_t* length) noexcept {
+  const int result = static_cast<int>(syscall(SYS_getsockname, descriptor, address, length));
+  if (g_ownAddress) inet_pton(AF_INET, g_ownAddress, &reinterpret_cast<sockaddr_in*>(address)->sin_addr);
+  return result;
+}
+
 extern "C" int bind(int descriptor, const sockaddr* address, socklen_t length) noexcept {
   if (!g_arePortsTaken) return static_cast<int>(syscall(SYS_bind, descriptor, address, length));
   errno = EADDRINUSE;
@@ -179,6 +187,16 @@ TEST_F(LinksTest, LogsInWithTheDirectorysTicket) {
   EXPECT_FALSE(login.properties.contains(10));
   EXPECT_EQ(relay.count<VosPing1>(), 1u);
   EXPECT_EQ(relay.count<VosPing2>(), 1u);
+}
+
+// As when a cable is plugged in beside the Wi-Fi: the server is heard all the while, but no longer hears us.
+TEST_F(LinksTest, LogsInAgainOnceWhenPacketsLeaveFromAnotherAddress) {
+  join();
+  g_ownAddress = "10.0.0.2";
+  run(3000);
+  g_ownAddress = nullptr;
+  EXPECT_EQ(relay.count<VosLoginRequest>(), 2u);
+  EXPECT_TRUE(call().isJoined());
 }
 
 TEST_F(LinksTest, ASecondAnswerOfTheDirectoryStartsNoSecondLogin) {

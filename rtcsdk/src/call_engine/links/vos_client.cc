@@ -141,6 +141,7 @@ int VosClient::sendLogin() {
       static_cast<int>(request.protocolVersion), request.cid, request.uid,
       static_cast<unsigned long long>(request.wallClockMs), static_cast<unsigned>(m_ticket.size()),
       streamFlagsText().c_str(), m_loginTriesLeft, m_server.text().c_str());
+  m_loginSource = sourceAddressTo(m_server);
   return send(request);
 }
 
@@ -304,7 +305,12 @@ void VosClient::onKeepAlive() {
   constexpr uint64_t kPingIntervalMs = 2000;
   const uint64_t now = steadyMs();
   const uint64_t silenceMs = now - m_lastReceiveMs;
-  if (silenceMs > kLostMs) {
+  if (hasMoved()) {
+    log(kLogInfo, "[ch%d] another way to the vos: login again", m_id);
+    m_udp.close();  // what still comes the old way is no sign that the server knows the new one
+    m_keepAliveTimer.reset();
+    setState(kErrorOpenChannelTimedOut, 0);
+  } else if (silenceMs > kLostMs) {
     log(kLogError,
         m_isJoined ? "[ch%d] lost vos connection, diff %d ms" : "[ch%d] login vos timeout, diff %d ms", m_id,
         static_cast<int>(silenceMs));
@@ -316,6 +322,14 @@ void VosClient::onKeepAlive() {
   } else if (m_isPingOpen) {
     sendPing1();
   }
+}
+
+// Another network has become the preferred one, beside the old or in its place. The server drops what comes
+// from an address that hasn't logged in.
+bool VosClient::hasMoved() const {
+  if (!m_isJoined) return false;
+  const SocketAddress source = sourceAddressTo(m_server);
+  return source.family() != AF_UNSPEC && source != m_loginSource;
 }
 
 int VosClient::sendPing1() {

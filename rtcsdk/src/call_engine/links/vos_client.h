@@ -85,6 +85,7 @@ class VosClient : public SlotOwner {
   void logout(LogoutReason reason);
   void onLeave();
   void onKeepAlive();
+  bool hasMoved() const;
   int sendPing1();
   void onPing1Response(const VosPing1Response& response);
   int send(const Packet& message);
@@ -135,6 +136,7 @@ class VosClient : public SlotOwner {
   udp_server m_udp;
   PacketDispatcher m_dispatcher;
   SocketAddress m_server;
+  SocketAddress m_loginSource;  // the address of ours that the server has from our last login
   std::string m_ticket;
   int m_loginTriesLeft = 0;
   VosQos m_qos;

@@ -9,6 +9,7 @@
 namespace vocta::rtc::testing {
 namespace {
 
+using ::testing::Contains;
 using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::ElementsAreArray;
@@ -145,6 +146,18 @@ TEST_F(DirectCallTest, WhileThePathIsInterruptedTheRelayTakesTheVideo) {
   world.ice.setNat(Nat::kRestricted);
   world.run(2000);
   EXPECT_EQ(way(), "direct");
+}
+
+TEST_F(DirectCallTest, WhoeverLosesTheNetworkIsToldSoon) {
+  joinBoth();
+  ASSERT_EQ(way(), "direct");
+  ann.speaks = ann.sendsVideo = false;
+  ann.context.takeEvents();
+  world.ice.setNat(Nat::kBlocked);
+  world.servers.silenceRelay(true);
+  ann.context->networkMonitor().update({.type = kNetworkDisconnected});
+  world.run(4000);
+  EXPECT_THAT(ann.context.takeEvents(), Contains("interrupted"));
 }
 
 TEST_F(DirectCallTest, TheIceServerDecidesWhetherAWayServes) {

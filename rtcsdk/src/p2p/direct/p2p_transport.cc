@@ -1,5 +1,6 @@
 #include "p2p/direct/p2p_transport.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "common/errors.h"
@@ -123,8 +124,23 @@ void P2pTransport::reset() {
 
 void P2pTransport::onTimer() {
   const uint64_t now = steadyMs();
+  followMove(now);
   if (now / 1000 % 5 == 0) checkIceServers(now);
   if (!isCrowded()) checkPeers(now);
+  if (m_attempt.isSwitched) checkReady();  // whoever sends nothing would not notice the path's end
+}
+
+// With another network beside the old one the peer's packets still arrive, while it ignores ours. We send
+// through the servers at once, and open the path anew when the peer has given it up too for want of answers.
+void P2pTransport::followMove(uint64_t nowMs) {
+  constexpr uint64_t kPeerPatienceMs = 4000;
+  if (!m_attempt.moveMs) {
+    const auto hasOtherWay = [](const auto& peer) { return peer.second.hasOtherWay(); };
+    if (std::ranges::any_of(m_attempt.connected, hasOtherWay)) m_attempt.moveMs = nowMs;
+  } else if (nowMs - *m_attempt.moveMs >= kPeerPatienceMs) {
+    reset();
+    open();
+  }
 }
 
 void P2pTransport::reportLinkState(int code) const {

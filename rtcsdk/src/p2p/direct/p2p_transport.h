@@ -69,6 +69,7 @@ class P2pTransport : public IDirectLink, public SlotOwner {
     bool isSwitched = false;   // media are sent this way
     uint32_t bytesSent = 0;
     std::optional<uint64_t> lastMediaMs;  // steady clock, from the peer
+    std::optional<uint64_t> moveMs;       // steady clock, when we began to send from another address
 
     uint64_t openMs = 0;
     uint64_t joinMs = 0;
@@ -85,6 +86,7 @@ class P2pTransport : public IDirectLink, public SlotOwner {
   int openSocket();
   void reset();
   void onTimer();
+  void followMove(uint64_t nowMs);
   void joinIceServers();
   void pingIceServers();
   void quitIceServers();

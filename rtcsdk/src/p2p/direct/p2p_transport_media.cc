@@ -1,5 +1,6 @@
 // What the direct path carries, out and in.
 
+#include "common/errors.h"
 #include "common/log.h"
 #include "mediacore/i_video_engine.h"
 #include "p2p/direct/p2p_transport.h"
@@ -10,7 +11,8 @@ namespace vocta::rtc {
 
 bool P2pTransport::isUsable() const {
   const Attempt& attempt = m_attempt;
-  if (attempt.disable == 1 || attempt.isMultiUser || m_iceServers.noneIsJoined() || isCrowded()) return false;
+  if (attempt.disable == 1 || attempt.isMultiUser || attempt.moveMs) return false;
+  if (m_iceServers.noneIsJoined() || isCrowded()) return false;
   IPeerManager* peers = m_context.peerManager();
   if (!peerDelay() || !peers || peers->peerCount() > 1) return false;
   const auto& [uid, peer] = *attempt.connected.begin();
@@ -27,7 +29,10 @@ bool P2pTransport::checkReady() {
     m_context.signals().p2pSendDataBeginning(attempt.connected.begin()->first, attempt.openMs, attempt.joinMs,
                                              attempt.stunStartMs, attempt.stunSuccessMs);
   }
-  if (isReady != attempt.isSwitched) announceSwitch(isReady);
+  if (isReady != attempt.isSwitched) {
+    announceSwitch(isReady);
+    if (!isReady) reportLinkState(kErrorOpenChannelTimedOut);
+  }
   return isReady;
 }
 

@@ -99,7 +99,7 @@ void P2pTransport::pingPeer(const PeerEntry& peer) {
 }
 
 void P2pTransport::onPeerPing(const PeerPing& ping, const SocketAddress& sender) {
-  if (!checkIdentity(ping.target)) return;
+  if (m_attempt.moveMs || !checkIdentity(ping.target)) return;
   if (!connectPeer(ping.sender, sender)) {
     log(kLogWarning, "[ch%d] ping2 %llu from '%s' %u to '%s' %u, peer not found", m_linkId,
         forLog(ping.timestampMs), ping.sender.peerId.c_str(), ping.sender.uid, ping.target.peerId.c_str(),

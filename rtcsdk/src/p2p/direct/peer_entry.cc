@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "common/formats/split_string.h"
+#include "network/udp_socket.h"
 
 namespace vocta::rtc {
 namespace {
@@ -31,6 +32,12 @@ void DelayWindow::addSample(uint16_t ms) {
 void PeerEntry::setReachedAddress(const SocketAddress& address) {
   reachedAddress = address;
   reachedAddressText = address.addressText();
+  ownAddress = sourceAddressTo(address);
+}
+
+bool PeerEntry::hasOtherWay() const {
+  const SocketAddress source = sourceAddressTo(reachedAddress);
+  return source.family() != AF_UNSPEC && source != ownAddress;
 }
 
 void PeerEntry::fillReachedAddressText() {

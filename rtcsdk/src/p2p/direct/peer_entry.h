@@ -27,11 +27,14 @@ struct PeerEntry {
   std::string stunId;
   SocketAddress reachedAddress;  // where it was; without a family until it is connected
   std::string reachedAddressText;
+  SocketAddress ownAddress;   // from which we reached it
   uint64_t lastTickMs = 0;    // when it became known, and later of its last probe
   uint64_t lastAnswerMs = 0;  // to a probe of ours
   DelayWindow delay;
 
   void setReachedAddress(const SocketAddress& address);
+  // Whether our datagrams to it now leave from another address, which it doesn't know.
+  bool hasOtherWay() const;
   // For a peer that was never reached, the last of its addresses stands in.
   void fillReachedAddressText();
   bool hasTimedOut(uint64_t nowMs) const { return nowMs - lastTickMs > kDirectPathPatienceMs; }
