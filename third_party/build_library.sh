@@ -8,7 +8,8 @@ shift 4
 
 for source in "$sources/$version".*/; do :; done
 if [ ! -d "$source" ]; then
-  echo "Our patches are made for $version, which isn't in $sources. \`make deps\` fetches it." >&2
+  echo "Our patches are made for Debian 12's $version, which isn't in $sources." >&2
+  echo "\`make deps\` fetches it on Debian 12 (x86-64)." >&2
   exit 1
 fi
 

@@ -1,6 +1,9 @@
 // Two people see and hear each other: each in a process of its own, as on two computers, over servers on this
 // machine.
 
+#include <sys/prctl.h>
+
+#include <csignal>
 #include <cstdio>
 #include <exception>
 #include <memory>
@@ -43,7 +46,10 @@ std::unique_ptr<ReportCollector> startCollector() try {
 
 int main(int argc, char** argv) try {
   Options options = Options::parse(argc, argv);
-  if (options.party) return talk(options) ? 0 : 1;
+  if (options.party) {
+    prctl(PR_SET_PDEATHSIG, SIGTERM);  // when the process that started the two is ended, so is the call
+    return talk(options) ? 0 : 1;
+  }
 
   std::unique_ptr<LocalServers> servers;
   std::unique_ptr<ReportCollector> collector;

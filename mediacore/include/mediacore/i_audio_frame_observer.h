@@ -14,7 +14,8 @@ namespace vocta::media {
 //
 // An application that brings and takes all sound itself also sets "che.audio.external_device". All three are
 // set before each call, even if they were for the last one: without the device, and with none in the machine,
-// the call has no sound and the error is "media engine failed to start call".
+// the call has no sound and the error is "media engine failed to start call". A file played with
+// "che.audio.start_file_as_playout" then reaches the others only if "che.audio.external.to.apm" is set too.
 class IAudioFrameObserver {
  public:
   struct AudioFrame {
@@ -31,7 +32,8 @@ class IAudioFrameObserver {
   virtual bool onCapturedAudioFrame(AudioFrame& frame) = 0;
   // All remote users together, before it's played.
   virtual bool onPlayedAudioFrame(AudioFrame& frame) = 0;
-  // One remote user. Changes aren't heard.
+  // One remote user. Changes aren't heard. The rate is the highest that any user sends, so it changes during
+  // a call: a recording has to follow `samplesPerSec`, or it plays at the wrong speed.
   virtual void onRemoteUserAudioFrame(uint32_t uid, AudioFrame& frame) = 0;
 };
 

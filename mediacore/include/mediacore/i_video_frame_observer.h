@@ -24,7 +24,7 @@ class IVideoFrameObserver {
  public:
   // Before it's encoded and previewed. Pictures of a VideoSource don't come here.
   virtual bool deliverCapturedFrame(ExternalVideoFrame& frame) = 0;
-  // Before it's rendered.
+  // Before it's rendered. Users without a view come too: a recorder needs nothing else.
   virtual bool deliverRemoteFrame(uint32_t uid, ExternalVideoFrame& frame) = 0;
 
  protected:

@@ -17,6 +17,7 @@ using profile::set;
 
 namespace {
 
+// Models, by the fixed numbers that "magicId" in the profile gives them.
 constexpr int kLoudDevice = 990;  // treated as an earpiece whatever it plays through
 
 // Devices whose microphone hears the game's sound, by "magicId": fixed tables of the tuning, gaps included.

@@ -23,25 +23,8 @@ class ViEManagerScopedBase {
  public:
   explicit ViEManagerScopedBase(const ViEManagerBase& manager) : hold_(*manager.instance_lock_) {}
 
-  int ItemCount() const { return item_count_; }
-
  private:
-  friend class ViEManagedItemScopedBase;
-
   std::shared_lock<RWLockWrapper> hold_;
-  int item_count_ = 0;
-};
-
-// Counts as one item that was handed out under a scope.
-class ViEManagedItemScopedBase {
- public:
-  explicit ViEManagedItemScopedBase(ViEManagerScopedBase& scope) : scope_(scope) { ++scope_.item_count_; }
-  ~ViEManagedItemScopedBase() { --scope_.item_count_; }
-  ViEManagedItemScopedBase(const ViEManagedItemScopedBase&) = delete;
-  ViEManagedItemScopedBase& operator=(const ViEManagedItemScopedBase&) = delete;
-
- private:
-  ViEManagerScopedBase& scope_;
 };
 
 // Waits until nobody uses an item of the manager, and keeps it so.

@@ -65,9 +65,11 @@ NS_ASSUME_NONNULL_BEGIN
 
 #pragma mark The other users
 
-// Somebody else is in the channel. The audience of a live broadcast isn't told of.
+// Somebody else is in the channel. The audience of a live broadcast isn't told of. With more than 20 others
+// in the channel, a muted user may never be announced.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine didJoinedOfUid:(NSUInteger)uid elapsed:(NSInteger)elapsed;
-// Reasons: 0 left, 1 wasn't heard of for a while, 2 became audience.
+// Reasons: 0 left, 1 wasn't heard of for a while, 2 became audience. With more than 20 others in the channel,
+// this comes 20 s after a user left, with reason 1.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine didOfflineOfUid:(NSUInteger)uid reason:(NSUInteger)reason;
 // The user stopped sending sound, or began again.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine didAudioMuted:(BOOL)muted byUid:(NSUInteger)uid;

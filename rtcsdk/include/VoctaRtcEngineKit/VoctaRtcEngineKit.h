@@ -166,7 +166,7 @@ NS_ASSUME_NONNULL_BEGIN
 // In a live broadcast: 1 broadcaster, 2 audience, as everybody begins. With a key the servers decide.
 - (int)setClientRole:(NSInteger)role withKey:(nullable NSString*)permissionKey;
 
-// Between calls: the user hears himself, as the others would. It begins like a join, with an empty name.
+// Between calls: users hear themselves, as the others would. It begins like a join, with an empty name.
 - (int)startEchoTest:(nullable VoctaRtcJoinBlock)successBlock;
 // Ends it.
 - (int)stopEchoTest;
@@ -184,7 +184,7 @@ NS_ASSUME_NONNULL_BEGIN
 
 // Before the call: "aes-128-xts", which is also the default, or "aes-256-xts".
 - (int)setEncryptionMode:(nullable NSString*)mode;
-// Encrypts the media of the next call, and that one alone, for all who have the same secret.
+// Encrypts the media of the next call, and that one alone, for all users with the same secret.
 - (int)setEncryptionSecret:(nullable NSString*)secret;
 
 // Asks the recording service to record the channel.
@@ -328,7 +328,8 @@ NS_ASSUME_NONNULL_BEGIN
 - (nullable NSArray<VoctaRtcDeviceInfo*>*)enumerateCaptureDevices;
 // The device in use; empty when it isn't known.
 - (NSString*)getDeviceId:(NSInteger)type;
-// Chooses a device of the list. Microphone and loudspeaker are chosen between calls.
+// Chooses a device of the list, also during a call. After the errors 1015 (loudspeaker) and 1017 (microphone)
+// the one in use is gone: the call is without one until another is chosen.
 - (int)setDevice:(NSInteger)type deviceId:(NSString*)deviceId;
 // Of microphone or loudspeaker, 0 to 255; 0 when it isn't known.
 - (int)getDeviceVolume:(NSInteger)type;

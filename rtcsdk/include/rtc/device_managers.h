@@ -32,8 +32,9 @@ class DeviceCollection {
   ~DeviceCollection() = default;
 };
 
-// Devices are chosen between calls. Volumes go from 0 to 255. When a getter fails, an id stays as it was and
-// a volume is 0.
+// Devices may be chosen at any time, also during a call. After the errors kErrorPlayout and kErrorRecording
+// the device in use is gone: the call is without one until the application chooses another. Volumes go from 0
+// to 255. When a getter fails, an id stays as it was and a volume is 0.
 class AudioDeviceManager {
  public:
   // Null when there are none.

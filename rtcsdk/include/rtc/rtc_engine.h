@@ -66,10 +66,10 @@ struct VideoCanvas {
 // named below and by onApiCallExecuted.
 class IRtcEngine {
  public:
-  // Ends the engine and its call; the engine is gone when this returns. With `sync`, the event handler hears
-  // nothing any more either, unless an event takes it more than two seconds: it may be waiting for this very
-  // thread. Then, and without `sync`, it must outlive the event that it may be in. Inside an event handler,
-  // only `release(false)` may be called.
+  // Ends the engine and its call; the engine is gone when this returns. With `sync` this first waits for the
+  // event that the handler is in, but at most two seconds, since that may be waiting for this very thread.
+  // After a longer event, and without `sync`, the handler has to live until its event has returned. Inside an
+  // event handler, only `release(false)` may be called.
   virtual void release(bool sync) = 0;
 
   // A second call changes nothing. -101 without an application id.
@@ -94,10 +94,10 @@ class IRtcEngine {
   virtual int renewChannelKey(const char* channelKey) = 0;
   // A ChannelProfile. Before the call.
   virtual int setChannelProfile(int32_t profile) = 0;
-  // A ClientRole; everybody begins as audience, who only listens. With a permission key the servers decide.
+  // A ClientRole; everybody begins as audience, and only listens. With a permission key the servers decide.
   virtual int setClientRole(int32_t role, const char* permissionKey) = 0;
 
-  // Between calls: the user hears himself, as the others would. Leads to onJoinChannelSuccess without a name.
+  // Between calls: users hear themselves, as the others would. Leads to onJoinChannelSuccess without a name.
   virtual int startEchoTest() = 0;
   virtual int stopEchoTest() = 0;
   // Between calls: leads to onLastmileQuality every few seconds.
@@ -128,8 +128,8 @@ class IRtcEngine {
 
   // "aes-128-xts", which is also the default, or "aes-256-xts". Before the call.
   virtual int setEncryptionMode(const char* mode) = 0;
-  // Encrypts the media of the next call, for all who have the same secret; who has none hears noise. It is
-  // forgotten with the call: without a new one, the call after it isn't encrypted.
+  // Encrypts the media of the next call, for all users with the same secret; those without it hear noise. The
+  // secret is forgotten with the call: without a new one, the call after it isn't encrypted.
   virtual int setEncryptionSecret(const char* secret) = 0;
 
   // Data streams carry the application's own small messages to everybody in the channel. There are up to five

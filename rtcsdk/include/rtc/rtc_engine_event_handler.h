@@ -152,9 +152,11 @@ class IRtcEngineEventHandler {
   virtual void onFirstRemoteVideoDecoded(uint32_t uid, int width, int height, int elapsed) {}
   virtual void onFirstRemoteVideoFrame(uint32_t uid, int width, int height, int elapsed) {}
 
-  // Somebody else is in the channel. The audience of a live broadcast isn't told of.
+  // Somebody else is in the channel. The audience of a live broadcast isn't told of. With more than 20 others
+  // in the channel, a muted user may never be announced.
   virtual void onUserJoined(uint32_t uid, int elapsed) {}
-  // `reason` is a UserOfflineReason.
+  // `reason` is a UserOfflineReason. With more than 20 others in the channel it comes 20 s after the user
+  // left, and is kUserDropped.
   virtual void onUserOffline(uint32_t uid, int reason) {}
   virtual void onUserMuteAudio(uint32_t uid, bool muted) {}
   virtual void onUserMuteVideo(uint32_t uid, bool muted) {}

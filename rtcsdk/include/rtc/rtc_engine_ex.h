@@ -56,10 +56,12 @@ class MediaEngineRegistrar {
   ~MediaEngineRegistrar() = default;
 };
 
-// For tools and for layers on top of the SDK. IRtcEngine::queryInterface(kRtcEngineInterface) gives it.
+// For tools and for layers on top of the SDK. IRtcEngine::queryInterface(kRtcEngineInterface) gives it once
+// the engine is initialised.
 class IRtcEngineEx : public IRtcEngine {
  public:
-  // In place of `initialize`.
+  // In place of `initialize`. Get here by a cast, since queryInterface doesn't work yet:
+  //   static_cast<IRtcEngineEx&>(*engine).initializeEx(...)
   virtual int initializeEx(const RtcEngineContextEx& context) = 0;
 
   virtual int setVideoCanvas(const VideoCanvas& canvas) = 0;

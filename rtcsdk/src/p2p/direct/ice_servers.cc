@@ -32,10 +32,6 @@ IceServer* IceServerList::find(const SocketAddress& address) {
 
 bool IceServerList::noneIsJoined() const { return std::ranges::none_of(m_servers, &IceServer::isJoined); }
 
-bool IceServerList::allAreSilent(uint64_t nowMs) const {
-  return std::ranges::all_of(m_servers, [nowMs](const IceServer& server) { return server.isSilent(nowMs); });
-}
-
 IcePeerList IceServerList::collectIcePeers() const {
   IcePeerList all;
   for (const IceServer& server : m_servers) {

@@ -37,7 +37,6 @@ class IceServerList {
   IceServer* find(const SocketAddress& address);
 
   bool noneIsJoined() const;
-  bool allAreSilent(uint64_t nowMs) const;
   // Whom any of them lists, each user once.
   IcePeerList collectIcePeers() const;
   // Our address as each server sees it.

@@ -31,8 +31,9 @@ float NoiseSuppressionImpl::MeanOf(float (*figure)(const NsxInstance*)) const {
   return sum / static_cast<float>(num_handles());
 }
 
-// Both bytes follow fixed formulas of the tuning. Voice packets carry the noise, and receivers know its
-// scale.
+// This figure and the next are logarithms, scaled to a byte by fixed constants. The noise travels in voice
+// packets, and receivers undo its scale.
+
 uint8_t NoiseSuppressionImpl::signal2noise_ratio() const {
   const double ratio = std::clamp(MeanOf(VrtcNsx_signal2noise_ratio), 0.005f, 31.0f);
   // The top is 255 but for the rounding of the constants.

@@ -10,6 +10,8 @@
 
 using namespace isac;
 
+// The bare numbers in these formulas are the codec's tuning, and fixed: they follow from nothing else.
+
 namespace {
 
 constexpr double kHearingThreshold = 0.039810717055349734;  // -28 dB
