@@ -119,9 +119,9 @@ int VideoEngineImpl::terminate() {
 }
 
 void VideoEngineImpl::stopCall() {
-  m_views.stopLocalRender();
+  if (m_views.isLocalRendering()) m_views.stopLocalRender();
   m_remote.stopAll();
-  m_local.suspend();
+  if (m_device.isCapturing()) m_local.suspend();
 }
 
 // --- Roles

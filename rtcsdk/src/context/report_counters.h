@@ -49,7 +49,7 @@ enum Slot : size_t {
   kTotalCpu,
   kUnmeasured42,
   kUnmeasured43,
-  kLongestCommandWaitMs,  // from here to kVideoMsPer50: the worst since the last report
+  kLongestCommandWaitMs,  // this and the next three are the worst since the last report
   kLongestCallbackWaitMs,
   kGatewayRttMs,
   kPublicAddressRttMs,
@@ -83,7 +83,7 @@ enum Slot : size_t {
   kLatePacketRate,
   kDecodeCallRate,
   kDecodeCallWithOutputRate,
-  kPlayedAudioPacketRate,
+  kDeliveredAudioPacketRate,  // to the media engine
   kCaptureWidth,
   kCaptureHeight,
   kCapturedFrameRate,

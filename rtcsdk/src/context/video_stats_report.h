@@ -7,8 +7,6 @@
 
 namespace vocta::rtc {
 
-constexpr int kHarmlessLossPercent = 2;  // radio links lose as much now and then
-
 // What the media engine measured of all video since the last report. The raw figures are for the quality
 // report.
 struct VideoStatsReport {

@@ -14,6 +14,8 @@
 namespace vocta::rtc {
 namespace {
 
+constexpr int kHarmlessLoss = 2;  // percent; radio links lose as much now and then
+
 std::string bytes(const void* data, size_t length) { return {static_cast<const char*>(data), length}; }
 
 // With room for the encryption, which must not move the payload.
@@ -304,7 +306,7 @@ void ChatEngineWrapper::reportVideo(const std::shared_ptr<VideoStatsReport>& rep
   IPeerManager* peers = m_context.peerManager();
   if (!peers) return;
   const bool losesAll = peers->peerCount() && !report->raw.rttMs;  // nobody has confirmed a picture
-  m_videoSpreader.setLossy(losesAll || report->raw.lossPercent > kHarmlessLossPercent);
+  m_videoSpreader.setLossy(losesAll || report->raw.lossPercent > kHarmlessLoss);
   std::erase_if(report->remotes, [&](VideoStatsReport::Remote& remote) {
     if (!peers->hasVideoMark(remote.uid, remote.hasVideoMark)) return true;
     peers->getVideoStreamType(remote.uid, remote.streamType);

@@ -132,8 +132,7 @@ int ChatEngineWrapper::stopVideo() {
   const bool wasRunning =
       m_videoEngine && (m_videoEngine->isCapturing() || m_videoEngine->isRemoteRendering());
   if (m_videoEngine) {
-    m_videoEngine->stopCapture();
-    m_videoEngine->stopLocalRender();
+    if (m_localVideoStartMs.exchange(0)) m_videoEngine->stopCapture();  // the preview ends with it
     m_chatEngine->setBoolParameter("che.video.peer.stop_all_renders", true);
   }
   stopVideoPackets();

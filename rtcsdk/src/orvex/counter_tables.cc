@@ -74,7 +74,7 @@ constexpr CounterReportRow kCounterReportTable[] = {
     {counter::kVideoEncodeMsPer50, 101, 20},
     {counter::kVideoDecodeMsPer50, 102, 20},
     {counter::kAudioFrameRate, 103, 30},
-    {counter::kPlayedAudioPacketRate, 104, 30},
+    {counter::kDeliveredAudioPacketRate, 104, 30},
     {counter::kAudioEncoderMsPer50, 105, 30},
     {counter::kAudioDecoderMsPer50, 106, 30},
     {counter::kAudioMsPer50, 107, 30},

@@ -320,6 +320,7 @@ void PeerManager::getUserStates(std::vector<RemoteStreamState>& states) {
 void PeerManager::updatePeerVideoInfo(const PeerVideoInfo& info) {
   RemotePeer* peer = findPeer(info.uid);
   if (!peer) return;
+  // A fixed formula of the protocol: the servers expect this value.
   peer->linkValue = peer->linkValue * 7 + info.receivedBytes;
   peer->width = info.width;
   peer->height = info.height;

@@ -1,6 +1,5 @@
 // The way of a captured and of a played frame through the module.
 #include <algorithm>
-#include <functional>
 #include <utility>
 
 #include "common_audio/audio_util.h"
@@ -107,7 +106,7 @@ int AudioProcessingImpl::ProcessBands(AudioBuffer& audio, const Modes& modes, bo
   high_pass_.ProcessCaptureAudio(audio);
   int error = gain_control_.AnalyzeCaptureAudio(audio);
   if (error == 0 && is_split) error = noise_suppressor_.ProcessHBCaptureAudio(audio);
-  // Somebody alone has no echo, unless a file plays.
+  // Somebody alone has no echo, unless something is played.
   const bool has_echo = !modes.is_solo || echo_blocks_ > 0;
   echo_blocks_ = std::max(echo_blocks_ - 1, 0);
   if (error == 0 && has_echo) error = RemoveEcho(audio);
@@ -186,7 +185,7 @@ int AudioProcessingImpl::AnalyzeReverseStream(AudioFrame* frame) {
   // The capturing thread may have changed the rate since the caller asked for it.
   if (const int error = CheckFormat(frame, 1, 2)) return error;
   if (modes.counts_calls()) ++call_count_;
-  if (std::ranges::any_of(FirstSamples(*frame), std::identity())) echo_blocks_ = kEchoBlocks;
+  echo_blocks_ = kEchoBlocks;
   set_num_reverse_channels(frame->num_channels_);
 
   AudioBuffer& audio = *render_buffer_;

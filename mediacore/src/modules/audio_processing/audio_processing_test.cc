@@ -152,7 +152,7 @@ TEST_F(AudioProcessingTest, ADefaultCallTakesTheEchoAndKeepsTheVoice) {
 TEST_F(AudioProcessingTest, ABroadcasterAloneSendsNoEchoOfAPlayedFile) {
   vocta::profile::SetProfile(R"({"audioEngine": {"applicationMode": 1, "soloMode": true}})");
   apm = AsInDefaultCall();
-  const Signal song = RecordedSpeech(0, 6, 32000);
+  const Signal song = Delayed(RecordedSpeech(0, 6, 32000), 32000);  // begins with silence
   const Signal echo =
       sounds::InRoom({.microphone_rate = 32000, .echo_loss_db = 10}, song, Signal(song.size()));
   EXPECT_LT(GainDb(song, Capture(*apm, echo, song), 2 * 32000), -40);

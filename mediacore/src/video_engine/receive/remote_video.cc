@@ -208,7 +208,7 @@ void RemoteVideo::deletePipelines() {
 
 int RemoteVideo::stopRemoteVideo(uint32_t uid) {
   videoTrace(kTraceInfo, "%s: uid=%d", __func__, uid);
-  m_views.stopRemoteRenderWithUid(uid);
+  if (m_views.hasRenderer(uid)) m_views.stopRemoteRenderWithUid(uid);
   deletePipeline(uid);
   if (const LockedParticipant participant = gParticipantsManager.LockParameters(uid)) {
     participant->isGone = true;

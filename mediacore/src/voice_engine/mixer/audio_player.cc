@@ -10,7 +10,8 @@ namespace VoctaRTC {
 namespace {
 
 constexpr int64_t kExpiryMs = 15'000;
-constexpr int64_t kMinAbsenceMs = 200;  // of a user who comes back: leaving alone takes longer
+constexpr int64_t kMinAbsenceMs = 200;   // of a user who comes back: leaving alone takes longer
+constexpr int kMaxTimestampsPerMs = 48;  // the new call's codec may be another
 // With more than both, play-out stands still.
 constexpr int64_t kMaxPullPauseMs = 500;
 constexpr int kMaxPushesBetweenPulls = 25;
@@ -148,11 +149,13 @@ void AudioPlayer::Report(int frequency) {
 
 bool AudioPlayer::Expire() const { return TickTime::Milliseconds() - last_received_ms_ > kExpiryMs; }
 
-// A packet that was sent again may be old too, but only a new call counts from 0.
+// A packet that was sent again may be old too. But a new call counts from 0, and began in the pause or just
+// before it.
 bool AudioPlayer::IsFromNewCall(uint32_t timestamp) const {
   const int32_t second = coding_->PlayoutFrequency();  // a packet may repeat frames of before the pause
-  return TickTime::Milliseconds() - last_received_ms_ > kMinAbsenceMs &&
-         timestamp < static_cast<uint32_t>(second) &&
+  const int64_t pause_ms = TickTime::Milliseconds() - last_received_ms_;
+  const bool is_beginning = timestamp < (pause_ms + 1000) * kMaxTimestampsPerMs;
+  return pause_ms > kMinAbsenceMs && is_beginning &&
          static_cast<int32_t>(last_timestamp_ - timestamp) > second;
 }
 

@@ -181,20 +181,22 @@ TEST_F(OutputMixerTest, AUserWhoIsGoneIsForgotten) {
 }
 
 TEST_F(OutputMixerTest, AUserWhoComesBackIsHeardAtOnce) {
-  Talk({1}, 200);
-  Talk({}, 30);
-  time = 0;
-  EXPECT_NEAR(Loudness(Talk({1}), 1), 4000, 400);
+  for (const int muted_blocks : {0, 150}) {
+    Talk({1}, 600);
+    Talk({}, 30 + muted_blocks);
+    time = muted_blocks;
+    EXPECT_NEAR(Loudness(Talk({1}), 1), 4000, 400) << muted_blocks;
+  }
 }
 
 TEST_F(OutputMixerTest, APacketThatWasSentAgainDoesNotEndItsUser) {
-  Talk({1}, 600);
+  Talk({1}, 1200);
   Talk({}, 30);
   time -= 250;
   Talk({1}, 1);
   uint32_t played = 0;
   EXPECT_EQ(mixer.GetPlayoutTimestampNir(1, played), 0);
-  EXPECT_GT(played, 550 * 160u);
+  EXPECT_GT(played, 1150 * 160u);
 }
 
 TEST_F(OutputMixerTest, NewUsersGetTheDelaysOfAll) {

@@ -353,7 +353,7 @@ void CallStats::reportEngineEvents(Counters& counters, uint32_t elapsedMs) {
   counters.set(counter::kCaptureCallRate, captureRate);
   counters.set(counter::kPlayoutCallRate, playoutRate);
   counters.set(counter::kSilentFrameRate, rate(&Events::silentFrames));
-  counters.set(counter::kPlayedAudioPacketRate, rate(&Events::receivedPackets));
+  counters.set(counter::kDeliveredAudioPacketRate, rate(&Events::receivedPackets));
   counters.set(counter::kRecordCallbackRate, rate(&Events::recordCallbacks));
   counters.set(counter::kPlayoutCallbackRate, rate(&Events::playoutCallbacks));
   counters.set(counter::kEncodedAudioFrameRate, rate(&Events::encodedFrames));
@@ -405,11 +405,11 @@ void CallStats::reportVideo(Counters& counters) {
 }
 
 void CallStats::reportPackets(Counters& counters, uint32_t elapsedMs) {
-  const uint32_t frameRate = perSecond(m_audioPackets.sent, elapsedMs);
-  counters.set(counter::kAudioPacketRate, frameRate);
+  const uint32_t packetRate = perSecond(m_audioPackets.sent, elapsedMs);
+  counters.set(counter::kAudioPacketRate, packetRate);
   counters.set(
       counter::kAudioFrameRate,
-      (counters.get(counter::kFramesPerPacket) - counters.get(counter::kInterleavesPerPacket)) * frameRate);
+      (counters.get(counter::kFramesPerPacket) - counters.get(counter::kInterleavesPerPacket)) * packetRate);
   counters.set(counter::kSilentPacketRate, perSecond(m_audioPackets.silent, elapsedMs));
   counters.set(counter::kReceivedAudioPacketRate, perSecond(m_audioPackets.received, elapsedMs));
   counters.set(counter::kUnsentAudioPackets, m_audioPackets.sendFailures);

@@ -4,8 +4,6 @@
 #include <span>
 #include <utility>
 
-#include "context/video_stats_report.h"
-
 namespace vocta::rtc::netob::broadcasting {
 namespace {
 
@@ -17,6 +15,7 @@ struct Tier {
   uint32_t holdMs;
 };
 constexpr uint32_t kAlways = 0;
+constexpr uint32_t kHarmlessLoss = 2;   // percent; radio links lose as much now and then
 constexpr uint32_t kPixelsPerBit = 50;  // of the coarsest pictures
 constexpr uint64_t kSwingMs = 20000;    // in which the target of a full line goes up and down
 
@@ -108,7 +107,7 @@ bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetK
   const uint64_t leastBits = uint64_t{pixels()} * static_cast<uint32_t>(m_profile.frameRate) / kPixelsPerBit;
   if (uint64_t{targetKbps} * 1000 >= leastBits) m_borneUntilMs = nowMs + kSwingMs;
   const History<uint32_t>& loss = videoLink.txLoss();
-  return !loss.empty() && (nowMs < m_borneUntilMs || loss.newest() <= kHarmlessLossPercent);
+  return !loss.empty() && (nowMs < m_borneUntilMs || loss.newest() <= kHarmlessLoss);
 }
 
 std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint32_t targetKbps,

@@ -317,7 +317,7 @@ int NetEqImpl::GetMaxDelayInJitter(uint32_t* delay) {
   if (first_packet_) return kOk;
   *delay = 0;
   if (dtx_mode_ == kDtxMode2 && PlaysComfortNoise()) return kOk;
-  // Play-out leaps over a gap of a second, as it's there after the machine has slept.
+  // Play-out leaps over gaps of a second and more, like the one that is left when the machine has slept.
   const uint32_t lead = packet_buffer_.Lead(playout_timestamp_, Milliseconds(1000));
   *delay = timestamp_scaler_.ToExternal(playout_timestamp_ + lead) -
            timestamp_scaler_.ToExternal(playout_timestamp_);
