@@ -80,7 +80,9 @@ int RemotePeer::onVideoPacket(const VideoLinkPacket& packet) {
 }
 
 void RemotePeer::switchVideoStream(int type) {
-  if (m_videoStream && m_videoStream->streamType() != type) m_videoStream->switchTo(type);
+  if (m_videoStream && m_videoStream->streamType() != type) {
+    m_videoStream = std::make_unique<VideoStream>(m_context, type, m_uid);
+  }
   if (type == requestedStreamType && type != currentStreamType) {
     m_videoHistory = {};
     m_videoStat.reset();
@@ -95,7 +97,7 @@ void RemotePeer::resetVideoStream() {
   } else if (!m_videoStream) {
     log(kLogInfo, "[pm] resetVideoStream is not necessary.");
   } else {
-    m_videoStream->switchTo(m_videoStream->streamType());
+    m_videoStream = std::make_unique<VideoStream>(m_context, m_videoStream->streamType(), m_uid);
     m_videoStat.reset();
   }
 }

@@ -10,8 +10,6 @@ constexpr size_t kAudioOverhead = 56;
 constexpr size_t kVideoOverhead = 72;
 constexpr size_t kFreshVideoOverhead = 64;
 constexpr uint64_t kMaxWaitMs = 4000;
-// Viewers don't hold a picture back for much longer.
-constexpr uint64_t kMaxVideoWaitMs = 1000;
 
 }  // namespace
 
@@ -43,14 +41,11 @@ void PacedAnswers::addVideo(uint32_t key, size_t payloadSize, std::vector<uint8_
 }
 
 bool PacedAnswers::isVideoFull(size_t payloadSize) const {
-  const double budget = m_sendRateEstimate / 8 * kMaxVideoWaitMs / 1000;
-  return !m_video.empty() &&
-         static_cast<double>(m_waitingVideoBytes + payloadSize + kVideoOverhead) >= budget;
+  const double budget = m_sendRateEstimate / 8 * kMaxWaitMs / 1000;
+  return static_cast<double>(m_waitingVideoBytes + payloadSize + kVideoOverhead) >= budget;
 }
 
-void PacedAnswers::countFresh(Media media, size_t payloadSize) {
-  m_freshBytes += payloadSize + (media == Media::kAudio ? kAudioOverhead : kFreshVideoOverhead);
-}
+void PacedAnswers::countFreshVideo(size_t payloadSize) { m_freshBytes += payloadSize + kFreshVideoOverhead; }
 
 bool PacedAnswers::tick(int& resendKbps) {
   constexpr uint64_t kEstimateIntervalMs = 1000;

@@ -14,8 +14,9 @@
 namespace vocta::rtc {
 
 // Packets that other members asked for again, on one link of a live broadcast. They wait here until the pacer
-// lets them go, at the rate at which the link sends fresh ones: when each of some viewers loses a few, most
-// packets are asked for. On a strained line the media engine makes room for them.
+// lets them go, at the rate at which the link sends fresh video. A smaller share wouldn't do: four viewers
+// who lose a tenth each ask for a third of all packets, and once answers come too late, nobody's pictures
+// move for seconds. On a strained line the media engine makes room for them.
 class PacedAnswers : public PacedSender {
  public:
   enum class Media { kAudio, kVideo };
@@ -34,7 +35,7 @@ class PacedAnswers : public PacedSender {
   // Whether another video packet would wait too long to be of use.
   bool isVideoFull(size_t payloadSize) const;
 
-  void countFresh(Media media, size_t payloadSize);
+  void countFreshVideo(size_t payloadSize);
 
   // To be called every 20 ms. Answers true once a second, with the rate of the packets sent again.
   bool tick(int& resendKbps);
@@ -57,7 +58,7 @@ class PacedAnswers : public PacedSender {
   std::set<std::pair<Media, uint32_t>> m_keys;  // of both
   size_t m_waitingVideoBytes = 0;
 
-  double m_sendRateEstimate = 500000;  // of fresh packets, bits per second
+  double m_sendRateEstimate = 500000;  // of fresh video, bits per second
   uint64_t m_estimateMs = 0;
   uint64_t m_freshBytes = 0;  // since the last estimate, as the next one
   uint64_t m_resentBytes = 0;

@@ -147,42 +147,32 @@ TEST_F(SendPacerTest, AnswersThatWouldComeTooLateAreNotKept) {
   EXPECT_EQ(run(10'000, false), 0u);
 }
 
-// Else, once more is asked for than may be sent, all of it comes too late.
-TEST_F(SendPacerTest, LostVideoIsSentAgainWithinASecondOrNotAtAll) {
+TEST_F(SendPacerTest, UpToFourSecondsOfVideoWaitToBeSentAgain) {
+  PacedAnswers answers([](PacedAnswers::Media, std::span<const uint8_t>) {});
+  answers.restart();
+  uint32_t count = 0;
+  while (!answers.isVideoFull(928)) answers.addVideo(count++, 928, {});  // 1000 bytes on the line
+  EXPECT_EQ(count, 249u);                                                // of 500 kbit/s
+}
+
+// Each of several viewers loses a few packets: together, that is up to three in four. If they had to wait,
+// nobody would see anything.
+TEST_F(SendPacerTest, MostOfTheVideoCanBeSentAgainAtOnce) {
   std::vector<uint64_t> askedMs, waitsMs;
   PacedAnswers answers([&](PacedAnswers::Media, std::span<const uint8_t>) {
     waitsMs.push_back(g_nowMs - askedMs[waitsMs.size()]);
   });
   answers.restart();
   int resendKbps = 0;
-  for (uint32_t i = 0; i < 500; ++i, g_nowMs += 20) {
-    answers.countFresh(PacedAnswers::Media::kVideo, 1200);
-    if (!answers.isVideoFull(1200)) {
+  for (uint32_t i = 0; i < 2000; ++i, g_nowMs += 20) {
+    answers.countFreshVideo(1200);
+    if (i % 4) {
       askedMs.push_back(g_nowMs);
       answers.addVideo(i, 1200, {});
     }
     answers.tick(resendKbps);
   }
-  EXPECT_GT(waitsMs.size(), 150u);
-  EXPECT_LT(std::ranges::max(waitsMs), 1200u);
-
-  // However little is sent, one answer can go.
-  for (const uint64_t endMs = g_nowMs + 60'000; g_nowMs < endMs; g_nowMs += 20) answers.tick(resendKbps);
-  EXPECT_FALSE(answers.isVideoFull(1200));
-}
-
-TEST_F(SendPacerTest, ABroadcastWithoutVideoSendsLostVoiceAgain) {
-  size_t sent = 0;
-  PacedAnswers answers([&](PacedAnswers::Media, std::span<const uint8_t>) { ++sent; });
-  answers.restart();
-  int resendKbps = 0;
-  constexpr uint32_t kPackets = 5000;
-  for (uint32_t i = 0; i < kPackets; ++i, g_nowMs += 20) {
-    answers.countFresh(PacedAnswers::Media::kAudio, 100);
-    if (i % 5 == 0) answers.addAudio(i, 100, {});
-    answers.tick(resendKbps);
-  }
-  EXPECT_NEAR(sent, kPackets / 5, 3);
+  EXPECT_LT(std::ranges::max(waitsMs), 300u);
 }
 
 }  // namespace

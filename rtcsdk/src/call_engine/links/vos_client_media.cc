@@ -39,7 +39,6 @@ void VosClient::registerMediaHandlers() {
 int VosClient::sendAudioPacket(const AudioLinkPacket& packet) {
   if (!m_isJoined) return -kErrorNotReady;
   if (!wantsAudio() || m_context.parameters().audio.muteMe()) return -kErrorRefused;
-  m_answers.countFresh(PacedAnswers::Media::kAudio, packet.payload.size());
   const int result = send(audioMessage<VosAudioPacket>(packet, m_context.session()));
   if (result == kSendOk) m_qos.countAudioSent();
   return result;
@@ -48,7 +47,7 @@ int VosClient::sendAudioPacket(const AudioLinkPacket& packet) {
 int VosClient::sendVideoPacket(const VideoLinkPacket& packet) {
   if (!m_isJoined) return -kErrorNotReady;
   if (!wantsVideo() || m_context.parameters().video.muteMe()) return -kErrorRefused;
-  m_answers.countFresh(PacedAnswers::Media::kVideo, packet.payload.size());
+  m_answers.countFreshVideo(packet.payload.size());
   const int result = send(videoMessage<VosVideoPacket>(packet, m_context.session()));
   if (result == kSendOk) m_qos.countVideoSent();
   return result;

@@ -14,16 +14,7 @@ namespace {
 
 constexpr uint32_t kRequestMs = 50;
 constexpr uint32_t kAdjustMs = 1000;
-// The voice can't be stretched faster. A larger step stops the pictures, and leaves them behind it.
-constexpr int kDelayStepMs = 120;
-// Further back than this a packet is a new beginning, not a late one.
-constexpr int kMaxAge = 1024;
-// So is a first copy that comes this long after the newest packet. Other versions count from 0 whenever their
-// camera starts; and to ask for all that was missed while the video was off or the line dead would keep
-// everybody's answers waiting, for longer than the next key frame takes.
-constexpr uint64_t kMaxSilenceMs = 1000;
-// A resent packet further ahead stems from before that. To follow it would shut out the fresh ones.
-constexpr int kMaxResentLead = 64;
+constexpr int kMaxPerRequest = 64;
 
 int smooth(int old, int sample) { return static_cast<int>(0.9 * old + 0.1 * sample); }
 
@@ -42,13 +33,6 @@ VideoStream::VideoStream(CallContext& context, int streamType, uint32_t uid, siz
   log(kLogInfo, "[videostream] created: uid(%u), type(%d)", uid, streamType);
 }
 
-void VideoStream::switchTo(int streamType) {
-  m_streamType = streamType;
-  m_isEmpty = true;
-  m_lost = m_received = m_receivedFresh = 0;
-  log(kLogInfo, "[videostream] switched: uid(%u), type(%d)", m_uid, streamType);
-}
-
 bool VideoStream::onPacket(const VideoLinkPacket& packet) {
   constexpr uint32_t kMaxResendMs = 9999;
   const bool isResent = packet.receiveFlags & VideoLinkPacket::kResent;
@@ -64,77 +48,68 @@ bool VideoStream::onPacket(const VideoLinkPacket& packet) {
   return addPacket(packet, isResent);
 }
 
-// A queue fills faster than a mean follows, and each needless request makes it longer.
 void VideoStream::measureResend(uint32_t roundTripMs) {
   const int sample = static_cast<int>(roundTripMs);
-  m_resendMs = std::max(smooth(m_resendMs, sample), sample);
+  m_resendMs = smooth(m_resendMs, sample);
   m_resendDeviationMs = smooth(m_resendDeviationMs, std::abs(m_resendMs - sample));
 }
 
 bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
-  const uint16_t seq = packet.seq;
-  const int age = static_cast<int16_t>(m_newestSeq - seq);
-  const bool afterSilence = !isResent && steadyMs() - m_newestMs > kMaxSilenceMs;
-  if (afterSilence && (age >= 0 || !isSoonAfterNewest(packet))) m_isEmpty = true;
-  if (!m_isEmpty && age >= 0 && age < kMaxAge) {
-    if (age >= static_cast<int>(m_window.size())) return false;
-    Slot& slot = m_window[m_window.size() - 1 - age];
+  const int lead = static_cast<int16_t>(packet.seq - m_newestSeq);
+  if (m_isEmpty || (!isResent && isBeginning(lead))) {
+    beginWith(packet);
+  } else if (lead > 0) {
+    // One from before a beginning would shut out the fresh ones.
+    if (isResent && lead > kMaxPerRequest) return false;
+    moveWindowTo(packet.seq);
+  } else {
+    if (-lead >= static_cast<int>(m_window.size())) return false;
+    Slot& slot = m_window[m_window.size() - 1 + lead];
     if (slot.isReceived) return false;
     slot.isReceived = true;
-  } else if (isResent && !m_isEmpty && std::abs(age) > kMaxResentLead) {
-    return false;
-  } else {
-    const size_t gap = m_isEmpty ? 0 : static_cast<uint16_t>(seq - m_newestSeq - 1);
-    moveWindowTo(packet);
-    passOverOtherStream(packet, gap);
   }
   ++m_received;
   m_receivedFresh += !isResent;
   return true;
 }
 
-// At most one frame lies between: a slow stream has such silences all the time.
-bool VideoStream::isSoonAfterNewest(const VideoLinkPacket& packet) const {
-  return packet.framePackets && m_newest.framePackets && packet.frameNumber - m_newest.frameNumber <= 2;
+// Whether the stream begins anew with a fresh packet, which is so far ahead of the newest one: then no
+// earlier frame is missed. After a silence the sender may have started to count from 0. And if the line was
+// dead, answers to all that was lost would keep those to other viewers waiting for seconds; the little that a
+// slow stream loses is asked for.
+bool VideoStream::isBeginning(int lead) const {
+  constexpr int kMaxAge = 1024;
+  constexpr uint64_t kMaxSilenceMs = 1000;
+  if (lead <= -kMaxAge) return true;
+  return steadyMs() - m_newestMs > kMaxSilenceMs && (lead <= 0 || lead > kMaxPerRequest);
 }
 
-void VideoStream::moveWindowTo(const VideoLinkPacket& packet) {
-  const uint16_t seq = packet.seq;
-  const size_t length = m_window.size();
-  const size_t steps =
-      m_isEmpty ? length : std::min<size_t>(static_cast<uint16_t>(seq - m_newestSeq), length);
+// The first frame's earlier packets may have been overtaken. Without them a newcomer would see nothing up to
+// the next key frame.
+void VideoStream::beginWith(const VideoLinkPacket& packet) {
+  const size_t missing = std::min<size_t>(packet.packetIndex, m_window.size() - 1);
+  m_window.assign(m_window.size(), {.isReceived = true});
+  std::fill_n(m_window.rbegin() + 1, missing, Slot());
+  m_isEmpty = false;
+  m_newestSeq = packet.seq;
+  m_newestMs = steadyMs();
+}
+
+void VideoStream::moveWindowTo(uint16_t seq) {
+  const size_t steps = std::min<size_t>(static_cast<uint16_t>(seq - m_newestSeq), m_window.size());
   for (size_t i = 0; i < steps; ++i) {
-    m_lost += !m_isEmpty && !m_window.front().isReceived;
+    m_lost += !m_window.front().isReceived;
     m_window.pop_front();
     m_window.emplace_back();
-  }
-  if (std::exchange(m_isEmpty, false)) {
-    // What was sent before the first frame isn't missed.
-    const size_t before = length - std::min<size_t>(packet.packetIndex + 1, length);
-    for (size_t i = 0; i < before; ++i) m_window[i].isReceived = true;
   }
   m_window.back().isReceived = true;
   m_newestSeq = seq;
   m_newestMs = steadyMs();
 }
 
-// A sender counts the packets of both its streams together. What lies between two frames that follow each
-// other is the other stream's.
-void VideoStream::passOverOtherStream(const VideoLinkPacket& packet, size_t gap) {
-  const auto newest = std::exchange(m_newest, {packet.frameNumber, packet.framePackets, packet.packetIndex});
-  const bool follows =
-      packet.frameNumber == newest.frameNumber + 1 && packet.framePackets && newest.framePackets;
-  if (!follows || gap >= m_window.size()) return;
-  const int missingBefore = std::max(newest.framePackets - 1 - newest.packetIndex, 0);
-  for (int age = packet.packetIndex + 1; age <= static_cast<int>(gap) - missingBefore; ++age) {
-    m_window[m_window.size() - 1 - age].isReceived = true;
-  }
-}
-
 void VideoStream::requestMissing() {
   constexpr int kMaxBaseDelayMs = 2000;
   constexpr size_t kMaxSlots = 256;
-  constexpr size_t kMaxPerMessage = 64;
   constexpr int kMaxRequests = 5;
   constexpr int kMinIntervalMs = 50;
   ICallManager* call = m_context.callManager();
@@ -154,7 +129,7 @@ void VideoStream::requestMissing() {
     slot.nextRequestMs = now + static_cast<uint64_t>(intervalMs);
     ++slot.requests;
     seqs.insert(static_cast<uint16_t>(m_newestSeq - age));
-    if (seqs.size() == kMaxPerMessage) send();
+    if (seqs.size() == kMaxPerRequest) send();
   }
   send();
 }
@@ -168,10 +143,9 @@ void VideoStream::adjustDelay() {
   const double instantLoss = static_cast<double>(expected - m_receivedFresh) / expected;
   m_loss = 0.8 * m_loss + 0.2 * instantLoss;
   growWindow(targetDelay());
-  // It changes with the role.
   const int ceilingMs = m_context.parameters().audio.minPlayoutDelay();
   if (m_delayMs != ceilingMs) {
-    m_delayMs = std::min(m_delayMs + kDelayStepMs, ceilingMs);
+    m_delayMs = std::min(m_delayMs + (instantLoss < 0.05 ? 120 : instantLoss < 0.1 ? 250 : 600), ceilingMs);
     applyDelay();
   }
   m_lost = m_received = m_receivedFresh = 0;

@@ -20,9 +20,6 @@ class VideoStream {
   VideoStream(CallContext& context, int streamType, uint32_t uid, size_t windowLength = kWindowLength);
 
   int streamType() const { return m_streamType; }
-  // Begins anew, maybe with another stream of the user. The play-out delay stays, or the pictures would run
-  // ahead of the voice.
-  void switchTo(int streamType);
   // The delay of the way from the servers, which the play-out delay builds on.
   void setBaseDelay(int delayMs) { m_baseDelayMs = delayMs; }
 
@@ -35,17 +32,11 @@ class VideoStream {
     int requests = 0;
     uint64_t nextRequestMs = 0;
   };
-  // A packet's place in its stream.
-  struct Place {
-    uint32_t frameNumber = 0;
-    int framePackets = 0;  // 0 when it isn't known
-    int packetIndex = 0;
-  };
 
   bool addPacket(const VideoLinkPacket& packet, bool isResent);
-  bool isSoonAfterNewest(const VideoLinkPacket& packet) const;
-  void moveWindowTo(const VideoLinkPacket& packet);
-  void passOverOtherStream(const VideoLinkPacket& packet, size_t gap);
+  bool isBeginning(int lead) const;
+  void beginWith(const VideoLinkPacket& packet);
+  void moveWindowTo(uint16_t seq);
   void measureResend(uint32_t roundTripMs);
   void requestMissing();
   void adjustDelay();
@@ -54,7 +45,7 @@ class VideoStream {
   void applyDelay();
 
   CallContext& m_context;
-  int m_streamType;
+  const int m_streamType;
   const uint32_t m_uid;
   int m_delayMs;
   int m_baseDelayMs = 200;
@@ -63,7 +54,6 @@ class VideoStream {
 
   std::deque<Slot> m_window;  // the last one is of m_newestSeq
   uint16_t m_newestSeq = 0;
-  Place m_newest;
   uint64_t m_newestMs = 0;  // when it came
   bool m_isEmpty = true;
 

@@ -156,35 +156,12 @@ TEST_F(LiveVideoTest, AsksFiveTimesForWhatIsMissing) {
   EXPECT_TRUE(requests.empty());
 }
 
-TEST_F(LiveVideoTest, DoesNotMissThePacketsOfTheOtherStream) {
-  VideoStream stream(call, kStreamType, kUser);
-  const auto receive = [&](uint16_t seq, uint32_t frame, uint8_t index) {
-    VideoLinkPacket part = packet(seq);
-    part.frameNumber = frame;
-    part.framePackets = 3;
-    part.packetIndex = index;
-    EXPECT_TRUE(stream.onPacket(part));
-  };
-  receive(10, 1, 0);
-  receive(11, 1, 1);  // 12 is lost
-  receive(21, 2, 1);  // and so is 20
-  receive(22, 2, 2);
-  receive(30, 4, 0);  // of the third frame nothing is known
-  run(50);
-  EXPECT_THAT(requests, ElementsAre(std::set<uint16_t>{12, 20, 23, 24, 25, 26, 27, 28, 29}));
-}
-
 TEST_F(LiveVideoTest, AsksForWhatASlowStreamLost) {
   VideoStream stream(call, kStreamType, kUser);
-  const auto receive = [&](uint16_t seq, uint32_t frame) {
-    VideoLinkPacket first = packet(seq);
-    first.frameNumber = frame;
-    first.framePackets = 2;
-    EXPECT_TRUE(stream.onPacket(first));
+  for (uint16_t seq : {10, 12}) {
+    EXPECT_TRUE(stream.onPacket(packet(seq)));
     run(1500);
-  };
-  receive(10, 1);  // 11 is lost
-  receive(12, 2);
+  }
   EXPECT_THAT(requests.at(0), ElementsAre(11));
 }
 
@@ -198,20 +175,17 @@ TEST_F(LiveVideoTest, HoldsPlayoutBackStepByStep) {
   delays.clear();
   call.parameters().audio.minPlayoutDelay.set(1000);
   VideoStream stream(call, kStreamType, kUser);
-  for (uint16_t seq = 1; seq <= 3; ++seq) {
-    stream.onPacket(packet(seq));
+  uint16_t seq = 0;
+  // Each second of twenty packets, the given number of them in answer to a request.
+  for (int resent : {0, 1, 2, 0, 0}) {
+    for (int i = 0; i < 20; ++i) {
+      VideoLinkPacket next = packet(++seq);
+      if (i < resent) next.receiveFlags = VideoLinkPacket::kResent;
+      stream.onPacket(next);
+    }
     run(1000);
   }
-  stream.switchTo(0);
-  VideoLinkPacket other = packet(1);
-  other.streamType = 0;
-  EXPECT_TRUE(stream.onPacket(other));
-  run(1000);
-  call.parameters().audio.minPlayoutDelay.set(350);  // as a change of role does
-  other.seq = 2;
-  EXPECT_TRUE(stream.onPacket(other));
-  run(1000);
-  EXPECT_THAT(delays, ElementsAre(0, 120, 240, 360, 480, 350));
+  EXPECT_THAT(delays, ElementsAre(0, 120, 370, 970, 1000));
 }
 
 TEST_F(LiveVideoTest, ANegativeDelayDoesNotWidenTheWindow) {

@@ -15,9 +15,6 @@ struct Tier {
   uint32_t holdMs;
 };
 constexpr uint32_t kAlways = 0;
-constexpr uint32_t kHarmlessLoss = 2;   // percent; radio links lose as much now and then
-constexpr uint32_t kPixelsPerBit = 50;  // of the coarsest pictures
-constexpr uint64_t kSwingMs = 20000;    // in which the target of a full line goes up and down
 
 // The first row that holds is the tier. Small pictures that find none keep the profile's own rate.
 // clang-format off
@@ -100,20 +97,20 @@ uint32_t FrameRateControl::resolutionClass() const {
   return size == std::end(kControlledSizes) ? 0 : size->resolutionClass;
 }
 
-// The encoder fits the profile's frames into whatever the line carries, as long as there is a little for
-// each. On a full line the target goes up and down, and it doesn't tell a line that is wide again from one
-// that will soon be full: so only a target that stays too low counts.
-bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetKbps, uint64_t nowMs) {
-  const uint64_t leastBits = uint64_t{pixels()} * static_cast<uint32_t>(m_profile.frameRate) / kPixelsPerBit;
-  if (uint64_t{targetKbps} * 1000 >= leastBits) m_borneUntilMs = nowMs + kSwingMs;
+// The target never passes the profile's bitrate, which may lie below the tier of the profile's frame rate. So
+// there it says only that the line bears the profile. A line that isn't known yet counts as such while
+// nothing is lost.
+bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) const {
+  constexpr int32_t kRounding = 1;
   const History<uint32_t>& loss = videoLink.txLoss();
-  return !loss.empty() && (nowMs < m_borneUntilMs || loss.newest() <= kHarmlessLoss);
+  if (loss.empty() || loss.newest()) return false;
+  return !loss.isFull() || static_cast<int32_t>(targetKbps) + kRounding >= m_profile.bitrateKbps;
 }
 
 std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint32_t targetKbps,
                                                 uint64_t nowMs) {
   if (!resolutionClass()) return std::nullopt;
-  if (bearsProfile(videoLink, targetKbps, nowMs)) {
+  if (bearsProfile(videoLink, targetKbps)) {
     m_level = 1;
     m_holdUntilMs = nowMs;
     const bool isSent = std::exchange(m_frameRate, m_profile.frameRate) == m_profile.frameRate;

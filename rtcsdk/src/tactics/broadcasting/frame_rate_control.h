@@ -21,7 +21,7 @@ class FrameRateControl {
   // Five until the line is known.
   int32_t frameRate() const { return m_frameRate; }
   // The frame rate to apply now, if any. `targetKbps` is what the encoder aims at. The link's bandwidth
-  // counts from its sixteenth sample on, and only while packets are lost and the target stays low.
+  // counts from its sixteenth sample on.
   std::optional<int32_t> update(const LinkStats& videoLink, uint32_t targetKbps, uint64_t nowMs);
 
   // From 1 (ample for the profile) to 5; 0 when even the least is not reached, or nothing is known.
@@ -33,12 +33,11 @@ class FrameRateControl {
 
  private:
   uint32_t pixels() const;
-  bool bearsProfile(const LinkStats& videoLink, uint32_t targetKbps, uint64_t nowMs);
+  bool bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) const;
 
   VideoSettings m_profile;
   uint32_t m_level = 1;
   int32_t m_frameRate = 5;
-  uint64_t m_borneUntilMs = 0;  // the profile's frame rate, by the target
   uint64_t m_holdUntilMs = 0;
 };
 

@@ -58,17 +58,15 @@ TEST_F(BroadcastingTest, BeginsWithFiveFramesAndThenFollowsTheLine) {
 }
 
 TEST_F(BroadcastingTest, KeepsTheProfilesFrameRateWhereTheLineBearsThat) {
+  EXPECT_THAT(videoReports(1, 599, 599), IsEmpty()) << "nothing is known of the line";
   linkSamples(1, {});
-  EXPECT_THAT(videoReports(2, 200), ElementsAre(30));  // the start is over
+  EXPECT_THAT(videoReports(2, 599, 599), ElementsAre(30)) << "the start is over";
+  EXPECT_THAT(videoReports(8, 300, 300), IsEmpty());
   linkSamples(15, {});
-  EXPECT_THAT(videoReports(8, 200), IsEmpty()) << "nothing is lost";
-  linkSamples(1, {.videoTxLoss = 5});
-  EXPECT_THAT(videoReports(1, 200, 139), IsEmpty()) << "there are enough bits for each frame";
-  wait(19'900);
-  EXPECT_THAT(videoReports(1, 200, 138), IsEmpty()) << "a full line's target goes up and down";
-  wait(100);
-  EXPECT_THAT(videoReports(1, 200, 138), ElementsAre(5));
-  EXPECT_THAT(videoReports(1, 200, 139), ElementsAre(30)) << "there is room again";
+  EXPECT_THAT(videoReports(1, 300, 300), ElementsAre(8));
+  EXPECT_THAT(videoReports(8, 599, 599), ElementsAre(30)) << "there is room again";
+  linkSamples(1, {.videoTxLoss = 1});
+  EXPECT_THAT(videoReports(1, 599, 599), ElementsAre(15));
 }
 
 TEST_F(BroadcastingTest, UnusualSizesAreLeftAloneAndListenersHaveNoEngine) {
