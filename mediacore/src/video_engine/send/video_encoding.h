@@ -35,7 +35,7 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
     PictureSize target;   // what is to be sent: the application's choice, or what suits a shared desktop
     PictureSize encoder;  // what the encoder was made for. Not set without one
     PictureSize scaled;   // what it is given: the target, or less where it has asked for that
-    int frameRate = 0;    // at which it is given them
+    int frameRate = 0;    // at which it is given them: m_sentFrameRate, or less if the coding module chose so
   };
 
   // All are lent. `unpacker` is the one that all users share.
@@ -145,8 +145,8 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
   // Never taken by the encoding thread, for which a change of the codec waits.
   mutable VoctaRTC::CriticalSection m_settingsLock;
   SendFormat m_choice = {kDefaultSize};
-  std::optional<Share> m_share;  // while a desktop is sent
-  int m_maxFrameRate = 15;
+  std::optional<Share> m_share;    // while a desktop is sent
+  int m_maxFrameRate = 15;         // for which the codec is registered
   int m_sentFrameRate = 15;        // up to that one: by the video profile, or the tactics
   int m_maxSupportedBitrate = -1;  // none unless positive
 
@@ -155,7 +155,7 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
 
   std::atomic<int> m_codecIndex = -1;
   std::atomic<bool> m_usesHardware = false;
-  std::atomic<int> m_frameRate = 15;
+  std::atomic<int> m_frameRate = 15;  // as last set by the video profile, whatever the tactics make of it
   std::atomic<bool> m_resizesAutomatically = true;
   int m_fecMode = 0;
 };

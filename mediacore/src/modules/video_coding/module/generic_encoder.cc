@@ -15,7 +15,6 @@ bool ModuleReadsBackChannel() { return IsLiveBroadcasting() && !g_tv_fec; }
 }  // namespace
 
 int32_t VCMGenericEncoder::InitEncode(const VideoCodec& codec, int32_t cores, uint32_t max_payload_size) {
-  type_ = codec.type;
   bps_ = codec.start_bitrate * 1000;
   frame_rate_ = codec.max_framerate;
   pixels_ = uint32_t{codec.width} * codec.height;
@@ -31,9 +30,8 @@ int32_t VCMGenericEncoder::Encode(const I420VideoFrame& frame, const CodecSpecif
                                   const std::vector<VideoFrameType>& frame_types) {
   if (ModuleReadsBackChannel()) {
     FollowBroadcastEstimate();
-    // VP8 asks that itself, since it has to know of each picture.
-    const bool may_hold_back = type_ != kVideoCodecVP8 && frame_types.front() != kKeyFrame;
-    if (may_hold_back && BcManager::Instance()->HoldsPictureBack()) return kCodecFrameHeldBack;
+    const bool key_frame = frame_types.front() == kKeyFrame;
+    if (!key_frame && BcManager::Instance()->HoldsPictureBack()) return kCodecFrameHeldBack;
   }
   return encoder_.Encode(frame, info, &frame_types);
 }

@@ -42,7 +42,6 @@ class VCMGenericEncoder {
   const std::unique_ptr<VideoEncoder> owned_;
   VideoEncoder& encoder_;
   const bool internal_source_ = false;
-  VideoCodecType type_ = kVideoCodecUnknown;
   uint32_t bps_ = 0;
   uint32_t frame_rate_ = 0;
   int32_t pixels_ = 640 * 360;

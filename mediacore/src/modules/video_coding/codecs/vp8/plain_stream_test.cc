@@ -11,7 +11,6 @@ namespace VoctaRTC::vp8_testing {
 namespace {
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 class PlainStreamTest : public testing::Test {
  protected:
@@ -70,74 +69,6 @@ TEST_F(PlainStreamTest, FollowsItsMaximumUnlessThatIs0) {
       EXPECT_NEAR(bytes * 8 / 5000.0, kbps, 0.15 * kbps) << layers;
     }
   }
-}
-
-TEST_F(PlainStreamTest, FewerPicturesShareTheWholeRate) {
-  const pictures::Footage footage = pictures::Footage::Short(320, 240);
-  Sender sender(CodecSettings(320, 240, 400));
-  size_t bytes = 0;
-  for (int i = 0; i < 60; ++i) {
-    sender.LeaveOut(2);
-    const Frame frame = sender.Encode(footage[3 * i]).at(0);
-    if (i >= 15) bytes += frame.bytes.size();
-  }
-  EXPECT_NEAR(bytes * 8 / 9000.0, 400, 60);
-  bytes = 0;
-  for (int i = 0; i < 15; ++i) bytes += sender.Encode(footage[180 + i]).at(0).bytes.size();
-  EXPECT_NEAR(bytes * 8 / 1000.0, 400, 60) << "at once";
-}
-
-TEST_F(PlainStreamTest, ABroadcastLeavesOutWhatItsRateCannotBear) {
-  constexpr int kKbps = 20;
-  gApplicationMode = kApplicationModeLive;
-  const pictures::Footage footage = pictures::Footage::Short(320, 240);
-  Sender sender(CodecSettings(320, 240, kKbps));
-  gApplicationMode = 0;
-  size_t bytes = 0;
-  for (int i = 0; i < 150; ++i) {
-    for (const Frame& frame : sender.Encode(footage[i])) bytes += i >= 30 ? frame.bytes.size() : 0;
-  }
-  EXPECT_NEAR(bytes * 8 / 8000.0, kKbps, kKbps / 4);
-}
-
-TEST_F(PlainStreamTest, ABroadcastLeavesAFullLineTimeToEmpty) {
-  constexpr int kKbps = 20;
-  gApplicationMode = kApplicationModeLive;
-  const pictures::Footage footage = pictures::Footage::Short(320, 240);
-  Sender sender(CodecSettings(320, 240, 100));
-  gApplicationMode = 0;
-  for (int i = 0; i < 60; ++i) sender.Encode(footage[i]);
-  sender.encoder->SetMaxVideoBitrate(100, kKbps);
-  size_t bytes = 0;
-  for (int i = 60; i < 75; ++i) {
-    for (const Frame& frame : sender.Encode(footage[i])) bytes += frame.bytes.size();
-  }
-  EXPECT_LT(bytes * 8 / 1000.0, 1.5 * kKbps) << "in the first second";
-}
-
-TEST_F(PlainStreamTest, ABusyLineGetsFewerPicturesAndNoLargerOnes) {
-  constexpr int kKbps = 200;
-  const pictures::Footage footage = pictures::Footage::Short(320, 240);
-  Sender sender(CodecSettings(320, 240, kKbps));
-  BcManager& line = *BcManager::Instance();
-  uint32_t frame = 0;
-  const auto deliver_after = [&](int ms) {
-    TickTime::AdvanceFakeClock(ms);
-    ReportPicture(line, frame++, true);
-    line.UpdateBweForBroadcast(320 * 240);
-    line.UpdateInfoAfterEncodeAFrame(frame);
-  };
-  size_t bytes = 0;
-  for (int picture = 0; picture < 120;) {
-    line.Reset();
-    line.UpdateInfoAfterEncodeAFrame(frame);
-    for (int i = 0; i < 16; ++i) deliver_after(0);
-    deliver_after(300);
-    for (int i = 0; i < 3; ++i) EXPECT_THAT(sender.Encode(footage[picture++]), IsEmpty());
-    line.Reset();
-    for (const Frame& sent : sender.Encode(footage[picture++])) bytes += sent.bytes.size();
-  }
-  EXPECT_LT(bytes * 8 / 8000.0, kKbps / 2);
 }
 
 TEST_F(PlainStreamTest, EmptyFrameRepeatsThePicture) {

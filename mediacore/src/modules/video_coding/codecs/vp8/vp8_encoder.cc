@@ -20,7 +20,6 @@ enum Resilience : int32_t { kResilienceOff = 0, kResilientStream = 1, kResilient
 constexpr int kCpuSpeedByComplexity[] = {-6, -5, -4, -3};
 constexpr uint16_t kPictureIdMask = 0x7FFF;
 constexpr uint32_t kOptimalBufferMs = 600;
-constexpr uint32_t kBroadcastBufferMs = 300;
 constexpr uint32_t kPlainSendKbps = 128;  // what the FEC level divides where no receiver reports a rate
 
 // Numbers the frames of all plain streams for the back channel.
@@ -101,10 +100,8 @@ int32_t VP8EncoderImpl::MakeConfiguration() {
   config_.g_lag_in_frames = 0;
   config_.g_pass = VPX_RC_ONE_PASS;
   config_.g_threads = Threads(cores_, int64_t{codec_.width} * codec_.height);
-  // The feedback mode drops and resizes by rules of its own. In a broadcast, which has only the first way to
-  // fit into a narrow line, the coarsest pictures may still be too many.
-  const bool may_drop = vp8.frame_dropping || IsLiveBroadcasting();
-  config_.rc_dropframe_thresh = may_drop && !g_tv_fec ? 30 : 0;
+  // The feedback mode drops and resizes by rules of its own.
+  config_.rc_dropframe_thresh = vp8.frame_dropping && !g_tv_fec ? 30 : 0;
   config_.rc_resize_allowed = vp8.automatic_resize && !g_tv_fec;
   config_.rc_end_usage = VPX_CBR;
   config_.rc_min_quantizer = 2;
@@ -114,10 +111,6 @@ int32_t VP8EncoderImpl::MakeConfiguration() {
   config_.rc_buf_sz = 1000;
   config_.rc_buf_initial_sz = 500;
   config_.rc_buf_optimal_sz = kOptimalBufferMs;
-  // What is saved up here may be sent on top of a rate that has just been lowered because the line is full.
-  if (IsLiveBroadcasting() && !g_tv_fec) {
-    config_.rc_buf_sz = config_.rc_buf_initial_sz = config_.rc_buf_optimal_sz = kBroadcastBufferMs;
-  }
   const bool automatic_key_frames = !vp8.feedback_mode && vp8.key_frame_interval > 0;
   config_.kf_mode = automatic_key_frames ? VPX_KF_AUTO : VPX_KF_DISABLED;
   if (automatic_key_frames) config_.kf_max_dist = vp8.key_frame_interval;
@@ -216,7 +209,9 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
   if (frame.IsZeroSize()) return kCodecParameterError;
   // The two modes have different bitstreams.
   if (g_tv_fec != steering_.has_value() && Start() != kCodecOk) return kCodecError;
-  // Another size makes it a key frame, which needs the protection of one, unless frames carry their size.
+  // Another size makes it a key frame, which needs the protection of one, unless frames carry their size:
+  // sizes change on narrow lines, and one that is lost there leaves the receiver without pictures for
+  // seconds.
   const bool resized = frame.width() != codec_.width || frame.height() != codec_.height;
   const bool carries_size = CurrentMode() == vp8::StreamMode::kFeedbackWithSizes;
   const bool starts_over = resized && !(carries_size && main_->Fits(frame.width(), frame.height()));
@@ -241,21 +236,10 @@ vpx_enc_frame_flags_t VP8EncoderImpl::ChooseFlags(const I420VideoFrame& frame,
   return rps_.EncodeFlags(picture_id_, send_refresh, frame.timestamp());
 }
 
-// libvpx learns from the lengths how many pictures share the rate, which may be fewer than the codec allows.
-// It takes over a new length at once only where each picture has its own.
-uint32_t VP8EncoderImpl::DurationSinceLast(uint32_t timestamp) {
-  const uint32_t elapsed = timestamp - std::exchange(last_timestamp_, timestamp);
-  return elapsed > 0 && elapsed < kVideoPayloadTypeFrequency ? elapsed : duration();
-}
-
 int32_t VP8EncoderImpl::EncodePlain(const I420VideoFrame& frame, const I420VideoFrame& picture,
                                     vpx_enc_frame_flags_t flags) {
-  const uint32_t duration = DurationSinceLast(frame.timestamp());
-  // Only after the duration is known: libvpx would take a pause for fewer pictures, and make them larger.
-  const bool key_frame = flags & VPX_EFLAG_FORCE_KF;
-  if (!key_frame && BcManager::Instance()->HoldsPictureBack()) return kCodecError;
   main_->Configure(config_);
-  if (!EncodeMainStream(picture, duration, flags, {}) || main_->frame().bytes.empty()) return kCodecError;
+  if (!EncodeMainStream(picture, flags, {}) || main_->frame().bytes.empty()) return kCodecError;
   statistics_.target_kbps_sum += config_.rc_target_bitrate;
   TellTransport(MyFrameCounter++);
   Deliver(frame, plain_frame_number_++, false);
@@ -270,13 +254,11 @@ int32_t VP8EncoderImpl::EncodeWithFeedback(const I420VideoFrame& frame, const I4
   const vp8::EncoderCore::Frame& coded = main_->frame();
   if (decision) {
     decision->steering.largest_size = !ladder_.CanGrow(codec_.width, codec_.height);
-    const bool ok = EncodeMainStream(picture, duration(), decision->key_frame ? VPX_EFLAG_FORCE_KF : 0,
-                                     decision->steering);
+    const bool ok =
+        EncodeMainStream(picture, decision->key_frame ? VPX_EFLAG_FORCE_KF : 0, decision->steering);
     steering_->OnCoded(ok ? &coded : nullptr, now_ms);
     if (!ok) return kCodecError;
     notifyVideoFrameResize(coded.adaptation.resize_step);
-  } else if (steering_->wants_smaller_picture()) {
-    notifyVideoFrameResize(-1);
   }
   steering_->PublishSendRate();
   if (!decision || coded.dropped > 0) {
@@ -293,15 +275,14 @@ int32_t VP8EncoderImpl::EncodeWithFeedback(const I420VideoFrame& frame, const I4
   return has_low == wants_low ? kCodecOk : kCodecError;
 }
 
-bool VP8EncoderImpl::EncodeMainStream(const I420VideoFrame& picture, uint32_t duration,
-                                      vpx_enc_frame_flags_t flags,
+bool VP8EncoderImpl::EncodeMainStream(const I420VideoFrame& picture, vpx_enc_frame_flags_t flags,
                                       const vp8::EncoderCore::Steering& steering) {
   const int64_t start_ms = TickTime::Milliseconds();
-  if (!main_->Encode(picture, time_, duration, flags, steering)) {
+  if (!main_->Encode(picture, time_, duration(), flags, steering)) {
     Trace::Add(kTraceError, kTraceVideoCoding, -1, ">>>>Error");
     return false;
   }
-  time_ += duration;
+  time_ += duration();
   jtagLockedIncreaseCounter(kJtagEncOutFramesMaster);
   statistics_.counts.encode_time_ms += TickTime::Milliseconds() - start_ms;
   return true;

@@ -61,12 +61,11 @@ class VP8EncoderImpl final : public VP8Encoder {
 
   // `picture` is `frame`, or what stands in for it.
   vpx_enc_frame_flags_t ChooseFlags(const I420VideoFrame& frame, const CodecSpecificInfo* info);
-  uint32_t DurationSinceLast(uint32_t timestamp);
   int32_t EncodePlain(const I420VideoFrame& frame, const I420VideoFrame& picture,
                       vpx_enc_frame_flags_t flags);
   int32_t EncodeWithFeedback(const I420VideoFrame& frame, const I420VideoFrame& picture,
                              bool key_frame_requested);
-  bool EncodeMainStream(const I420VideoFrame& picture, uint32_t duration, vpx_enc_frame_flags_t flags,
+  bool EncodeMainStream(const I420VideoFrame& picture, vpx_enc_frame_flags_t flags,
                         const vp8::EncoderCore::Steering& steering);
   bool EncodeLowStream(const I420VideoFrame& picture);
   void notifyVideoFrameResize(int step);
@@ -91,7 +90,6 @@ class VP8EncoderImpl final : public VP8Encoder {
   int64_t time_ = 0;                      // of the next picture, at 90 kHz
   uint16_t picture_id_ = 0;
   uint32_t plain_frame_number_ = 0;
-  uint32_t last_timestamp_ = 0;  // of a plain stream's picture
 
   // In the feedback mode.
   std::optional<vp8::VP8FeedbackSteering> steering_;

@@ -97,23 +97,6 @@ TEST_F(Vp8EncoderTest, ReceiverThatReportsNothingHoldsNobodyUp) {
   EXPECT_GE(frames, 36);
 }
 
-TEST_F(Vp8EncoderTest, HandshakeOnANarrowLineIsSlowerAndSmaller) {
-  Sender sender(CodecSettings(640, 360, 400));
-  sender.encoder->SetListener(&listener_);
-  pictures::Footage film = pictures::Footage::Short(640, 360);
-  ON_CALL(listener_, onRequestVideoFrameResize).WillByDefault([&](int32_t width, int32_t height) {
-    film = pictures::Footage::Short(width, height);
-    return 0;
-  });
-  ReportNetwork(sender.manager, 100, 0);
-  int64_t bits = 0;
-  for (int i = 0; i < 150; ++i) {
-    for (const Frame& frame : sender.Encode(film[i])) bits += 8 * std::ssize(frame.bytes);
-  }
-  EXPECT_LT(film[0].width, 640);
-  EXPECT_LT(2 * bits, 10 * 250'000);  // with the parity
-}
-
 TEST_F(Vp8EncoderTest, HoldsItsRateWhileNothingArrives) {
   constexpr int kKbps = 60;
   Sender sender(CodecSettings(640, 360, kKbps));
@@ -124,6 +107,20 @@ TEST_F(Vp8EncoderTest, HoldsItsRateWhileNothingArrives) {
     for (const Frame& frame : sender.Encode(film[i])) bits += 8 * std::ssize(frame.bytes);
   }
   EXPECT_LT(bits / (60 * kIntervalMs), 3 * kKbps);
+}
+
+TEST_F(Vp8EncoderTest, FrameRateIsHeldUnlessAWholeWindowIsBad) {
+  VideoCodec codec = CodecSettings(160, 96, 400);
+  codec.max_framerate = 5;
+  Sender sender(codec);
+  uint32_t frame = Connect(sender).number;
+  while (frame < 9) {
+    for (const Frame& sent : Confirmed(sender)) frame = sent.number;
+  }
+  const std::string limited = Unconfirmed(sender, 30);
+  EXPECT_EQ(std::ranges::count(limited, 'd'), 10) << limited;
+  for (int i = 0; i < 10; ++i) ReportPicture(sender.manager, ++frame, false);
+  EXPECT_EQ(Unconfirmed(sender, 5), "ddddd");
 }
 
 TEST_F(Vp8EncoderTest, IntraRequestsGiveAKeyFrameAndSilenceANewHandshake) {

@@ -11,6 +11,8 @@ namespace {
 constexpr int kMaxKeyFrameKbps = 128;
 constexpr int kKeyFrameFecLevel = 1;  // as much parity as data
 constexpr double kMainStreamShare = 0.85;
+constexpr int kMinFramesInWindow = 10;
+constexpr int64_t kWindowMs = 1000;
 
 }  // namespace
 
@@ -38,7 +40,6 @@ void VP8FeedbackSteering::ApplyFecLevel(int level) {
 std::optional<VP8FeedbackSteering::Decision> VP8FeedbackSteering::Prepare(const EncoderPool& pool,
                                                                           bool key_frame_requested,
                                                                           int pixels, int64_t now_ms) {
-  wants_smaller_picture_ = false;
   if (pictures_++ == 0) return std::nullopt;
   const bool intra_request = TakeReports(pixels, now_ms);
   const bool too_soon = ComesTooSoon(now_ms) && !key_frame_requested && !intra_request;
@@ -48,7 +49,7 @@ std::optional<VP8FeedbackSteering::Decision> VP8FeedbackSteering::Prepare(const 
   bool key_frame = key_frame_requested || quick_key_frame_ || (intra_request && !last_sent_was_key_);
   // A confirmation counts for one picture only, also if another key frame is due just then.
   if (!connected_ && !key_frame && !Connect(pool.frame_number())) {
-    if (!KeyFrameIsDue(now_ms)) return std::nullopt;
+    if (last_key_frame_ms_ && now_ms - *last_key_frame_ms_ < key_frame_wait_ms_) return std::nullopt;
     key_frame = true;
   }
   ChooseRates(key_frame);
@@ -80,8 +81,9 @@ bool VP8FeedbackSteering::TakeReports(int pixels, int64_t now_ms) {
   if (request == kIntraRequestByTimeout) Disconnect(true, pixels);
   if (receivers_.AreFar()) careful_ = false;
   TakeBandwidth(reports.delay_spike);
-  // Without the last key frame nothing that followed it can be decoded. In a group, one bad line would then
-  // give all of them little but key frames.
+  UpdateQualityWindow(reports, now_ms);
+  // Without the last key frame nothing that followed it can be decoded, and the receiver asks for another
+  // only after 2 s. In a group, one bad line would then give all of them little but key frames.
   const uint32_t key_frame = last_key_frame_number_;
   const bool reported = key_frame - reports.first_frame < static_cast<uint32_t>(reports.frames);
   const std::span<const uint32_t> good = receivers_.good_frames();
@@ -103,28 +105,28 @@ void VP8FeedbackSteering::TakeBandwidth(bool delay_spike) {
       bandwidth->video_rate * (BcManager::GetDualStreamEnabled() ? kMainStreamShare : 1);
 }
 
-// Each frame has its share of the rate at this frame rate, so that has to be held even while none arrives.
-bool VP8FeedbackSteering::ComesTooSoon(int64_t now_ms) {
-  if (!connected_) return false;
-  frame_rate_ = std::min<double>(frame_rate_, max_frame_rate_);
-  return limiter_.limit_frames(now_ms, frame_rate_);
+void VP8FeedbackSteering::UpdateQualityWindow(const ReceiverFeedback::PictureReports& reports,
+                                              int64_t now_ms) {
+  frames_in_window_ += reports.frames;
+  good_in_window_ += reports.good_frames;
+  if (!window_start_ms_) window_start_ms_ = now_ms;
+  if (frames_in_window_ < kMinFramesInWindow || now_ms - *window_start_ms_ < kWindowMs) return;
+  good_percent_ = 100 * good_in_window_ / frames_in_window_;
+  frames_in_window_ = good_in_window_ = 0;
+  window_start_ms_ = now_ms;
 }
 
-// The line has to carry the last one first. If that took longer than the usual wait, and in vain, this
-// picture is given up for a smaller one; the next is coded in any case, for there may be none.
-bool VP8FeedbackSteering::KeyFrameIsDue(int64_t now_ms) {
-  if (!last_key_frame_ms_) return true;
-  const int64_t way_ms = knows_line_ ? last_key_frame_bits_ / std::max(send_kbps_, 1) : 0;
-  if (now_ms - *last_key_frame_ms_ < std::max<int64_t>(key_frame_wait_ms_, way_ms)) return false;
-  wants_smaller_picture_ = way_ms > key_frame_wait_ms_;
-  last_key_frame_ms_.reset();
-  return !wants_smaller_picture_;
+bool VP8FeedbackSteering::ComesTooSoon(int64_t now_ms) {
+  if (good_percent_ == 0) return false;
+  frame_rate_ = std::min<double>(frame_rate_, max_frame_rate_);
+  return limiter_.limit_frames(now_ms, frame_rate_);
 }
 
 bool VP8FeedbackSteering::Connect(int frame_number) {
   connected_ = receivers_.ConfirmsConnection(first_key_frame_number_, last_key_frame_number_, frame_number);
   if (!connected_) return false;
-  // The answer to an earlier key frame: the way is far, or too narrow for the whole rate and as much parity.
+  // The answer to an earlier key frame: the way is far, or too narrow for the whole rate and as much parity,
+  // which would stop the pictures for 3 s.
   careful_ |= !knows_line_ && !receivers_.Confirms(last_key_frame_number_);
   Trace::Add(kTraceInfo, kTraceVideoCoding, -1, "VP8Encoder : Connection Success");
   return true;
@@ -154,7 +156,6 @@ void VP8FeedbackSteering::OnCoded(const EncoderCore::Frame* frame, int64_t now_m
   if (!frame->key) return;
   quick_key_frame_ = false;
   last_key_frame_ms_ = now_ms;
-  last_key_frame_bits_ = 8 * std::ssize(frame->bytes) * (kKeyFrameFecLevel + 1) / kKeyFrameFecLevel;
   last_key_frame_number_ = number;
   if (first_key_frame_number_ < 0) first_key_frame_number_ = number;
 }

@@ -12,8 +12,7 @@ namespace VoctaRTC::vp8 {
 
 // Decides from the receivers' reports, for each picture of the feedback mode, whether it is coded, as what,
 // and at which rate and FEC level. A stream begins with a handshake: key frames, and nothing in between,
-// until one is confirmed. On a line that needs longer for one than the usual wait, the next comes later and
-// smaller. Rates are in kbit/s.
+// until one is confirmed. Rates are in kbit/s.
 class VP8FeedbackSteering {
  public:
   struct Decision {
@@ -31,8 +30,6 @@ class VP8FeedbackSteering {
   // None holds the picture back. The first one always is.
   std::optional<Decision> Prepare(const EncoderPool& pool, bool key_frame_requested, int pixels,
                                   int64_t now_ms);
-  // Whether it was held back for the sake of a smaller one.
-  bool wants_smaller_picture() const { return wants_smaller_picture_; }
   // When the main stream has coded it; `frame` is null after a failure.
   void OnCoded(const EncoderCore::Frame* frame, int64_t now_ms);
   // After either: tells the transport the send rate, if there is news.
@@ -48,9 +45,9 @@ class VP8FeedbackSteering {
  private:
   bool TakeReports(int pixels, int64_t now_ms);
   void TakeBandwidth(bool delay_spike);
+  void UpdateQualityWindow(const ReceiverFeedback::PictureReports& reports, int64_t now_ms);
   bool ComesTooSoon(int64_t now_ms);
   bool Connect(int frame_number);
-  bool KeyFrameIsDue(int64_t now_ms);
   void ChooseRates(bool key_frame);
 
   ReceiverFeedback& receivers_;
@@ -62,8 +59,6 @@ class VP8FeedbackSteering {
   bool quick_key_frame_ = true;
   int key_frame_wait_ms_ = 0;
   std::optional<int64_t> last_key_frame_ms_;
-  int64_t last_key_frame_bits_ = 0;  // with its parity
-  bool wants_smaller_picture_ = false;
   int first_key_frame_number_ = -1;
   int last_key_frame_number_ = 0;
   bool last_sent_was_key_ = false;
@@ -71,6 +66,14 @@ class VP8FeedbackSteering {
 
   double frame_rate_ = 12;
   FrameLimiter limiter_;
+
+  // The quality window, of at least a second and ten reported frames.
+  std::optional<int64_t> window_start_ms_;
+  int frames_in_window_ = 0;
+  int good_in_window_ = 0;
+  // Of the last one. It begins as if all had been good, for a line that is too narrow for the first pictures
+  // never fills a window, and each picture that is too many makes it worse.
+  int good_percent_ = 100;
 
   int video_kbps_;   // of delta frames
   int target_kbps_;  // of the current frame

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 
 namespace VoctaRTC::vp8 {
 namespace {
@@ -10,7 +11,8 @@ constexpr int kFramesPerRound = 4;
 constexpr double kRatePerStep = 4;
 constexpr double kMinRate = 4;
 constexpr double kMaxRate = 15;
-// Of the worst quantizer. A larger picture takes more bits, and a coarser one has none to spare.
+// Of the worst quantizer. A larger picture takes more bits, and a coarser one has none to spare: on a narrow
+// line the size would go up and down, with a key frame each time.
 constexpr double kQForLargerSize = 0.3;
 constexpr double kNeverUp = 1e300;
 constexpr double kNeverDown = -1e300;
@@ -29,12 +31,11 @@ constexpr Rung kRungs[] = {
 };
 
 FrameRateAdaptation::Decision TradeRateForSize(double rate, const FrameRateAdaptation::Frame& frame) {
-  // A size that was stepped to takes the next rung above it, for from each there has to be a way back. It may
-  // be rounded up a little.
+  // Any other size takes the next rung above it, for most are none of these, and would be kept whatever the
+  // line carries. It may be rounded up a little.
   const auto rung = std::ranges::find_if(
       kRungs, [&](const Rung& candidate) { return frame.pixels <= 1.05 * candidate.pixels; });
-  if (rung == std::end(kRungs) || (frame.largest_size && frame.pixels != rung->pixels))
-    return {.frame_rate = std::max(rate, 1.0)};
+  if (rung == std::end(kRungs)) return {.frame_rate = std::max(rate, 1.0)};
 
   const bool may_grow = !frame.largest_size && frame.base_q <= kQForLargerSize * frame.worst_q;
   const int up =
@@ -42,8 +43,7 @@ FrameRateAdaptation::Decision TradeRateForSize(double rate, const FrameRateAdapt
   const int down = std::ranges::count_if(rung->down_below, [&](double limit) { return rate < limit; });
   rate += kRatePerStep * (down - up);
   if (up > 0) return {.frame_rate = std::min(rate, kMaxRate), .resize_step = up};
-  // Only a size that doesn't go up is held to the maximum.
-  if (down == 0) rate = std::min(rate, kMaxRate);
+  if (down == 0 && frame.pixels == std::rbegin(kRungs)->pixels) rate = std::min(rate, kMaxRate);
   return {.frame_rate = rate < kMinRate + 0.01 ? kMinRate : rate, .resize_step = -down};
 }
 

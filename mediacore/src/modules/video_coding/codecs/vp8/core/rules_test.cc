@@ -85,6 +85,7 @@ TEST(FrameRateAdaptationTest, TradesFrameRateForSizeInItsFourAreas) {
   };
   constexpr Case kCases[] = {{57600, 15, 15, 0, true},
                              {57600, 3, 7, -1, true},
+                             {320 * 240, 6, 10, -1, true},
                              {28672, 9.5, 7, 1, false, 18},
                              {28672, 2, 4, 0},
                              {57600, 13.5, 7, 2, false, 18},
@@ -95,8 +96,9 @@ TEST(FrameRateAdaptationTest, TradesFrameRateForSizeInItsFourAreas) {
                              {452 * 254, 15, 15, 0},
                              {452 * 254, 13.5, 11, 1, false, 18},
                              {226 * 128, 9.5, 7, 1, false, 18},
-                             {320 * 240, 20, 20, 0, true},
-                             {320 * 240, 0.25, 1, 0, true}};
+                             {480 * 360, 20, 20, 0, true},
+                             {640 * 480, 20, 20, 0},
+                             {640 * 480, 0.25, 1, 0}};
   for (const Case& c : kCases) {
     FrameRateAdaptation adaptation;
     const FrameRateAdaptation::Frame frame = {.base_q = c.q,
@@ -129,7 +131,7 @@ TEST(FrameRateAdaptationTest, FollowsQuantizerBufferAndDrops) {
                                         .buffer_level = 500,
                                         .maximum_buffer_bits = 1000,
                                         .per_frame_bits = 100,
-                                        .largest_size = true};
+                                        .pixels = 640 * 480};
     for (int i = 0; i < 4; ++i) adaptation.Update(frame, 10);
     frame.buffer_level = c.buffer_level;
     frame.dropped = c.dropped;

@@ -73,11 +73,6 @@ std::vector<Frame> Sender::Next(bool key_frame) {
   return Encode(pictures::MovingBox(width, height, count_), key_frame);
 }
 
-void Sender::LeaveOut(int pictures) {
-  TickTime::AdvanceFakeClock(pictures * kIntervalMs);
-  count_ += pictures;
-}
-
 int32_t Sender::Encoded(EncodedImage& image, const CodecSpecificInfo* info,
                         const RTPFragmentationHeader* fragmentation, uint32_t frame_number, int32_t stream) {
   frames_.push_back(CopyFrame(image, *fragmentation, frame_number, stream));

@@ -50,8 +50,6 @@ class Sender : private EncodedImageCallback {
                             const CodecSpecificInfo* info = nullptr);
   // The next picture of the moving box.
   std::vector<Frame> Next(bool key_frame = false);
-  // So many pictures aren't taken.
-  void LeaveOut(int pictures);
 
   BcManager manager{1};
   const std::unique_ptr<VideoEncoder> encoder = VP8Encoder::Create();
