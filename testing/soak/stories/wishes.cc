@@ -75,11 +75,9 @@ void Wishes::note(const Step& step) {
         person.runs = (person.runs & ~kOfSource) | kNothing | chosenSource(person);
         person.hasLostSource = true;
       }
-      if (isOn && person.runs == kNothing && isWanted(person) && person.room != kOutside) {
-        person.runs = kOfSource;  // there is no camera
-      } else if (isOn && (person.hasLostSource || (person.mayStillStart && person.runs != kNothing))) {
+      sendSourceIfAlone(person);
+      if (isOn && (person.hasLostSource || (person.mayStillStart && person.runs != kNothing)))
         person.runs |= kOfSource;
-      }
       return;
     case Act::kCapture:
       person.captures = isOn;
@@ -115,6 +113,7 @@ void Wishes::note(const Step& step) {
       } else if (person.runs & kOfCamera) {
         person.runs = (person.runs & ~kOfCamera) | kNothing;
         person.hasLostSource = true;
+        sendSourceIfAlone(person);
       }
       return;
     case Act::kHeadset:
@@ -163,6 +162,12 @@ void Wishes::start(Person& person, bool mayBeginAnew) {
   } else if (mayBeginAnew) {
     person.runs |= chosen;
   }
+}
+
+// In a call, the application's own pictures come in where nothing else runs.
+void Wishes::sendSourceIfAlone(Person& person) {
+  const bool isFree = person.runs == kNothing && isWanted(person) && person.room != kOutside;
+  if (isFree && person.hasSource) person.runs = kOfSource;
 }
 
 void Wishes::stop(Person& person) {

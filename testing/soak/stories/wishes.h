@@ -73,6 +73,7 @@ class Wishes {
   static bool isWanted(const Person& person);
   static Pictures chosenSource(const Person& person);
   static void start(Person& person, bool mayBeginAnew = false);
+  static void sendSourceIfAlone(Person& person);
   static void stop(Person& person);
   static void join(Person& person, Room room);
   static void leave(Person& person);

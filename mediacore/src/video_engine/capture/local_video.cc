@@ -66,12 +66,17 @@ int LocalVideo::setCaptureDevice(int index) {
 
 // The index of the chosen camera, which changes when others come and go; -1 while it is unplugged.
 int LocalVideo::camera() {
-  if (!m_cameraId.empty()) m_camera = m_device.findCamera(m_cameraId.c_str());
+  if (!m_cameraId.empty()) {
+    m_camera = m_device.findCamera(m_cameraId.c_str());
+  } else if (m_device.isCapturing() && m_device.index() < CaptureDevice::kExternal) {
+    m_device.followCamera();
+    m_camera = m_device.index();
+  }
   return m_camera;
 }
 
 const char* LocalVideo::cameraId() {
-  return m_cameraId.empty() ? m_device.uniqueId(m_camera) : m_cameraId.c_str();
+  return m_cameraId.empty() ? m_device.uniqueId(camera()) : m_cameraId.c_str();
 }
 
 int LocalVideo::startDesktopCapture(bool window) {

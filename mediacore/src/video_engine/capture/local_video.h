@@ -67,7 +67,7 @@ class LocalVideo {
   bool m_isEnabled = true;
   bool m_isWanted = false;  // the camera, or the source in its place
   int m_camera = 0;
-  std::string m_cameraId;      // empty while there is none at that index
+  std::string m_cameraId;      // empty until one is chosen, and when there was none at that index
   std::optional<int> m_share;  // the desktop's device, in the camera's place
 };
 

@@ -147,9 +147,9 @@ TEST_F(LocalVideoTest, AnotherCameraTakesOver) {
 // The first of the list is unplugged each time, so the others move up.
 TEST_F(LocalVideoTest, CamerasAreChosenWhileOthersComeAndGo) {
   const simulated_camera::Camera second = {.id = "second", .runsInRealTime = false};
+  video()->setCaptureDevice(1);  // which isn't there yet
   simulated_camera::plugIn(second);
   simulated_camera::plugIn({.id = "third", .runsInRealTime = false});
-  video()->setCaptureDevice("second");
   ASSERT_EQ(video()->startCapture(nullptr), 0);
   simulated_camera::unplug(m_camera.id);
   EXPECT_STREQ(video()->getCaptureDeviceId(), "second");
@@ -190,6 +190,7 @@ TEST_F(LocalVideoTest, TheApplicationsSourceComesInForACameraThatIsMissing) {
   m_shoot = [&] { video().deliver(pictures::Flat(640, 360, 230)); };
   video().show(7);
   ASSERT_EQ(video()->startCapture(nullptr), 0);
+  ASSERT_TRUE(simulated_camera::waitUntilRunning(m_camera.id));
   simulated_camera::unplugAll();
   video().useSource();
   video()->checkUserOffline();
