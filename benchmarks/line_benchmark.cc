@@ -36,6 +36,7 @@ const std::vector<Line> kLines = {
     {"600 kbit/s", {.kbitPerSecond = 600}},
     {"1200 kbit/s", {.kbitPerSecond = 1200}},
     {"250 kbit/s for a while", {}, {.kbitPerSecond = 250}},
+    {"120 kbit/s for a while", {}, {.kbitPerSecond = 120}},
     {"any amount", {}},
     {"3 % loss", {.lossPercent = 3}},
     {"10 % loss", {.lossPercent = 10}},

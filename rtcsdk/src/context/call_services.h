@@ -81,7 +81,7 @@ class MediaEngineControl {
   virtual int getSendTargetBitrate(int32_t& bitrate) = 0;
   virtual int switchVideoStream(uint32_t uid, uint32_t streamType) = 0;
   virtual int setVideoMinimumPlayout(uint32_t uid, int32_t delayMs) = 0;
-  virtual int setActualSendBitrate(int32_t first, int32_t bitrateKbps) = 0;
+  virtual int setActualSendBitrate(int32_t freshKbps, int32_t resentKbps) = 0;
   // Sends the engine mode when it changed, or in any case when forced.
   virtual int updateEngineMode(bool force) = 0;
   virtual int muteLocalAudio(bool mute) = 0;

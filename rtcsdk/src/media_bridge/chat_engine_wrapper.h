@@ -50,7 +50,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   int getSendTargetBitrate(int32_t& bitrate) override;
   int switchVideoStream(uint32_t uid, uint32_t streamType) override;
   int setVideoMinimumPlayout(uint32_t uid, int32_t delayMs) override;
-  int setActualSendBitrate(int32_t first, int32_t bitrateKbps) override;
+  int setActualSendBitrate(int32_t freshKbps, int32_t resentKbps) override;
   int updateEngineMode(bool force) override;
   int muteLocalAudio(bool mute) override;
   int muteLocalVideo(bool mute) override;

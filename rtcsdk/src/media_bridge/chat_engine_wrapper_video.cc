@@ -241,8 +241,8 @@ int ChatEngineWrapper::setVideoMinimumPlayout(uint32_t uid, int32_t delayMs) {
   return m_videoEngine ? m_videoEngine->setVideoMinimumPlayout(uid, delayMs) : -kErrorNotInitialized;
 }
 
-int ChatEngineWrapper::setActualSendBitrate(int32_t first, int32_t bitrateKbps) {
-  return m_videoEngine ? m_videoEngine->setActualSendBitrate(first, bitrateKbps) : -kErrorNotInitialized;
+int ChatEngineWrapper::setActualSendBitrate(int32_t freshKbps, int32_t resentKbps) {
+  return m_videoEngine ? m_videoEngine->setActualSendBitrate(freshKbps, resentKbps) : -kErrorNotInitialized;
 }
 
 int ChatEngineWrapper::muteLocalVideo(bool mute) {

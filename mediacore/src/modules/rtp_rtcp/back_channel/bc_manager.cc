@@ -139,10 +139,7 @@ void BcManager::UpdateInfoAfterEncodeAFrame(uint32_t frame_number) {
   std::scoped_lock hold(lock_);
   // No report is ahead of the encoder: there is a new one, which counts anew.
   if (state_.store.HasReached(frame_number)) state_.store = {};
-  const int64_t now = NowMs();
-  // The next report counts the pause in, and the line wasn't busy then.
-  if (rates_.round_trip.HasPaused(now)) rates_.held_back = false;
-  rates_.round_trip.OnEncoded(frame_number, now);
+  rates_.round_trip.OnEncoded(frame_number, NowMs());
 }
 
 void BcManager::UpdateRoundTripDelay(std::span<const uint32_t> good_frames, bool* spike, int32_t* delay_ms) {
@@ -164,11 +161,9 @@ bool BcManager::IsFar() const {
   return rates_.round_trip.IsFar();
 }
 
-bool BcManager::HoldsPictureBack() {
+bool BcManager::HoldsPictureBack() const {
   std::scoped_lock hold(lock_);
-  const bool has_backlog = rates_.round_trip.HasBacklog(NowMs());
-  rates_.held_back |= has_backlog;
-  return has_backlog;
+  return rates_.round_trip.HasBacklog(NowMs());
 }
 
 BandwidthDecision BcManager::check_bandwidth(int32_t pixels, bool dual) {
@@ -210,10 +205,6 @@ void BcManager::SetTargetSendRate(uint32_t kbps) {
   rates_.target_send_rate = kbps;
   rates_.settings.saved_target_send_rate = kbps;
   rates_.settings.saved_bandwidth = kbps;
-}
-
-void BcManager::ActualSendBitrate(int32_t, int32_t resent_kbps) {
-  if (resent_kbps >= 0) Write(rates_.resent_rate, resent_kbps);
 }
 
 int32_t BcManager::GetUplinkFreezeTime() {

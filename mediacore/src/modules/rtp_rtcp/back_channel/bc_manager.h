@@ -92,7 +92,7 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   bool IsFar() const;
   // Whether a broadcast had better leave out its next picture, as the line is still busy with earlier ones.
   // Reports come once a second, and by then a queue has overflowed.
-  bool HoldsPictureBack();
+  bool HoldsPictureBack() const;
   // Whether there was a picture report since the last reset.
   bool HasReportedPictures() const { return Read(state_.good_bad_received); }
   // Of the last picture report or reset, in ms.
@@ -140,9 +140,8 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   // With 0, the picture's size decides.
   void SetMaxBandwidthSend(uint32_t kbps) { Write(rates_.settings.max_bandwidth_send, kbps); }
   void SetAudioBitRateHeadroom(int32_t bps) { Write(rates_.audio_bitrate_headroom, bps); }
-  // What the SDK sends afresh, which no decision needs, and what it sends again. A negative value leaves the
-  // previous one.
-  void ActualSendBitrate(int32_t fresh_kbps, int32_t resent_kbps);
+  // What the SDK sends afresh, and what it sends again. No decision needs it.
+  void ActualSendBitrate(int32_t /*fresh_kbps*/, int32_t /*resent_kbps*/) {}
   // Each since it was last asked for; the time is in ms.
   int32_t GetUplinkFreezeTime();
   uint32_t GetUplinkFreezeCount();

@@ -48,11 +48,6 @@ class BcManagerTest : public testing::Test {
     }
     return spike;
   }
-  // By a frame that waits behind another.
-  void MeasureQueue(int delay_ms) {
-    manager_.UpdateInfoAfterEncodeAFrame(frame_++);
-    MeasureRoundTrips(1, delay_ms);
-  }
   Bytes Store() const { return Copy(manager_.GoodBadInfoSend().statuses()); }
 
   FakeClock clock_;
@@ -107,7 +102,7 @@ TEST_F(BcManagerTest, SteersByTheDelay) {
     uint32_t estimate;
   } cases[] = {{50, 19, 535},   {50, 29, 525},   {50, 49, 522},   {50, 50, 512},
                {200, 300, 512}, {300, 100, 512}, {300, 101, 508}, {300, 201, 504},
-               {300, 251, 300}, {500, 101, 504}, {500, 151, 496}, {500, 201, 255}};
+               {300, 251, 300}, {500, 101, 504}, {500, 151, 496}, {500, 201, 300}};
   for (const auto& row : cases) {
     manager_.Reset();
     Decide({.bandwidth_kbps = 600});
@@ -141,8 +136,8 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
     int round_trip_ms;
     uint32_t estimate;
     int deviation_percent = 0;
-  } cases[] = {{0.1, 101, 50, 255},     {0.1, 100, 50, 400},     {0.05, 101, 50, 400},   {0.9, 0, 401, 255},
-               {0.9, 0, 400, 400},      {0.7, 0, 401, 400},      {0, 201, 50, 255},      {0, 200, 50, 400},
+  } cases[] = {{0.1, 101, 50, 255},     {0.1, 100, 50, 400},     {0.05, 101, 50, 400},
+               {0.9, 0, 401, 255},      {0.9, 0, 400, 400},      {0.7, 0, 401, 400},
                {0, 100, 101, 255, -16}, {0, 100, 101, 400, -15}, {0, 100, 100, 400, -16}};
   for (const auto& row : cases) {
     manager_.Reset();
@@ -155,42 +150,6 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
             .delay_trend_ms = -row.grown_ms});
     EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), row.estimate)
         << row.loss << " " << row.grown_ms << " " << row.round_trip_ms;
-  }
-  // On a narrow line it doesn't wait for losses.
-  for (const auto& [before, after] : {std::pair{299u, 105u}, {300u, 300u}}) {
-    manager_.SetEstMaxVideoBandwidth(before);
-    MeasureRoundTrips(1, 101);
-    Decide({.bandwidth_kbps = 150, .delay_trend_ms = -101});
-    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), after);
-  }
-}
-
-TEST_F(BcManagerTest, LeavesALowBeginningSoonUnlessTheLineWasFull) {
-  for (const auto& [grown_ms, estimate] : {std::pair(0, 347u), {101, 254u}}) {
-    manager_.Reset();
-    Decide({.bandwidth_kbps = 300});
-    Decide({.bandwidth_kbps = 100, .delay_trend_ms = static_cast<int16_t>(-grown_ms)});
-    for (int report = 0; report < 3; ++report) Decide({.bandwidth_kbps = 100});
-    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), estimate) << grown_ms;
-  }
-}
-
-TEST_F(BcManagerTest, ReturnsSoonToWhatTheLineBoreBeforeItWasNarrow) {
-  Decide({.bandwidth_kbps = 600});
-  for (int report = 0; report < 30; ++report) Decide({.bandwidth_kbps = 500});
-  const NetworkReport full{.bandwidth_kbps = 225, .delay_trend_ms = -201};
-  const struct {
-    NetworkReport report;
-    uint32_t estimate;
-  } steps[] = {{full, 180},
-               {{.bandwidth_kbps = 170, .delay_trend_ms = -11}, 197},  // it's still narrow
-               {{.bandwidth_kbps = 150}, 215},                         // so little is quick on any line
-               {{.bandwidth_kbps = 200}, 430},
-               {full, 180},  // the delay was misleading
-               {{.bandwidth_kbps = 170}, 197}};
-  for (const auto& step : steps) {
-    Decide(step.report);
-    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), step.estimate);
   }
 }
 
@@ -207,17 +166,25 @@ TEST_F(BcManagerTest, TellsAFullLineWithoutAQueueFromALossyOne) {
   EXPECT_GT(estimate_on([](int sent) { return sent % 20 ? 0.25 : 0.15; }), 300u);
 }
 
-TEST_F(BcManagerTest, TakesALastingDelayAsNormalAtALowRate) {
+TEST_F(BcManagerTest, TakesADelayAsNormalAtALowRate) {
   Decide({.bandwidth_kbps = 300});
   MeasureRoundTrips(16, 500);
   manager_.SetEstMaxVideoBandwidth(128);
-  for (int report = 0; report < 10; ++report) {
-    Decide({.bandwidth_kbps = 100, .rate_deviation_percent = -10, .delay_trend_ms = -300});  // it changes
+  for (const uint32_t estimate : {128, 145}) {
+    Decide({.bandwidth_kbps = 100, .delay_trend_ms = -300});
+    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), estimate);
   }
-  for (int report = 0; report < 10; ++report) Decide({.bandwidth_kbps = 100, .delay_trend_ms = -300});
-  EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 135u);
-  Decide({.bandwidth_kbps = 100, .delay_trend_ms = -300});
-  EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 152u);
+}
+
+TEST_F(BcManagerTest, GrowsAgainWhenTheWayHasBecomeLonger) {
+  Decide({.bandwidth_kbps = 600});
+  MeasureRoundTrips(16, 50);
+  manager_.SetEstMaxVideoBandwidth(300);
+  for (int report = 0; report < 40; ++report) {
+    MeasureRoundTrips(16, 180);
+    Decide({.bandwidth_kbps = 250, .delay_trend_ms = -80});
+  }
+  EXPECT_GT(manager_.GetEstMaxVideoBandwidth(), 450u);
 }
 
 TEST_F(BcManagerTest, CapsByPictureSizeOrMaximum) {
@@ -264,32 +231,18 @@ TEST_F(BcManagerTest, ABroadcastFitsIntoALineTooNarrowForIt) {
   profile::SetProfile(R"({"audioEngine":{"applicationMode":1}})");
   Decide({.bandwidth_kbps = 300});
   EXPECT_EQ(manager_.GetTargetSendRate(), 199u);
-  manager_.ActualSendBitrate(-1, 50);
   const struct {
     NetworkReport report;
     uint32_t send_rate;
-  } steps[] = {
-      {{.bandwidth_kbps = 190}, 216},  // others lose packets, behind the relay
-      {{.bandwidth_kbps = 130, .loss = 0.1, .delay_trend_ms = -200}, 71},
-      {{.bandwidth_kbps = 60, .rate_deviation_percent = 10, .delay_trend_ms = -200}, 71},  // it empties
-      {{.bandwidth_kbps = 70}, 86},
-      {{.bandwidth_kbps = 80}, 102},
-      {{.bandwidth_kbps = 800}, 599}};  // it has become wide
+  } steps[] = {{{.bandwidth_kbps = 190}, 216},  // others lose packets, behind the relay
+               {{.bandwidth_kbps = 130, .loss = 0.1, .delay_trend_ms = -200}, 76},
+               {{.bandwidth_kbps = 70}, 90},
+               {{.bandwidth_kbps = 80}, 105},
+               {{.bandwidth_kbps = 800}, 599}};  // it has become wide
   for (const auto& step : steps) {
     Decide(step.report);
     EXPECT_EQ(manager_.GetTargetSendRate(), step.send_rate);
   }
-}
-
-TEST_F(BcManagerTest, ABroadcastGivesWayBeforeAQueueOverflows) {
-  profile::SetProfile(R"({"audioEngine":{"applicationMode":1}})");
-  Decide({.bandwidth_kbps = 600});
-  MeasureRoundTrips(16, 50);
-  Decide({.bandwidth_kbps = 380});
-  EXPECT_EQ(manager_.GetTargetSendRate(), 469u);
-  MeasureQueue(151);
-  Decide({.bandwidth_kbps = 380, .delay_trend_ms = -101});
-  EXPECT_EQ(manager_.GetTargetSendRate(), 301u);
 }
 
 TEST_F(BcManagerTest, ABroadcastHoldsPicturesBackWhileTheLineIsBusy) {
@@ -302,17 +255,14 @@ TEST_F(BcManagerTest, ABroadcastHoldsPicturesBackWhileTheLineIsBusy) {
   };
   MeasureRoundTrips(16, 20);
   EXPECT_FALSE(holds_back_after(300)) << "a lost frame";
-  MeasureQueue(250);
+  manager_.UpdateInfoAfterEncodeAFrame(frame_++);  // the next waits behind it
+  MeasureRoundTrips(1, 250);
   EXPECT_FALSE(manager_.HoldsPictureBack()) << "nothing is under way";
   EXPECT_TRUE(holds_back_after(20));
   EXPECT_FALSE(holds_back_after(1000)) << "nothing is known any more";
   for (uint32_t later = 1; later <= 256; ++later) manager_.UpdateInfoAfterEncodeAFrame(frame_ + later);
   clock_.Advance(500);
   EXPECT_FALSE(manager_.HoldsPictureBack()) << "nor later";
-  // The line was busy all the time, so the report tells what it carries.
-  Decide({.bandwidth_kbps = 300, .rate_deviation_percent = 10});
-  EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 300u);
-
   MeasureRoundTrips(5, 250);
   EXPECT_FALSE(holds_back_after(20)) << "the way has become longer";
   manager_.Reset();
@@ -321,21 +271,6 @@ TEST_F(BcManagerTest, ABroadcastHoldsPicturesBackWhileTheLineIsBusy) {
     MeasureRoundTrips(1, 250);
   }
   EXPECT_FALSE(holds_back_after(20)) << "jitter";
-}
-
-TEST_F(BcManagerTest, ABroadcastKeepsItsRateOverAPause) {
-  profile::SetProfile(R"({"audioEngine":{"applicationMode":1}})");
-  Decide({.bandwidth_kbps = 600});
-  MeasureRoundTrips(16, 20);
-  MeasureQueue(250);
-  manager_.UpdateInfoAfterEncodeAFrame(frame_);
-  clock_.Advance(20);
-  EXPECT_TRUE(manager_.HoldsPictureBack());
-  clock_.Advance(3000);
-  manager_.UpdateInfoAfterEncodeAFrame(frame_ + 1);
-  const uint32_t before = manager_.GetEstMaxVideoBandwidth();
-  Decide({.bandwidth_kbps = 80});
-  EXPECT_GE(manager_.GetEstMaxVideoBandwidth(), before);
 }
 
 TEST_F(BcManagerTest, RestoresItsRateAfterAResetOutsideTheFecMode) {

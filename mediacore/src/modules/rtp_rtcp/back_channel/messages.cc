@@ -1,9 +1,9 @@
 #include "modules/rtp_rtcp/back_channel/messages.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "modules/rtp_rtcp/byte_order.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 namespace {
@@ -47,7 +47,9 @@ bool BackChannelMessage::IsWhole() const {
 
 NetworkReport NetworkReport::Read(std::span<const uint8_t, kSize> payload) {
   for (const Tag& tag : kTags) {
-    if ((payload[tag.offset] | 1) != (tag.written | 1)) std::puts(tag.complaint);
+    if ((payload[tag.offset] | 1) != (tag.written | 1)) {
+      Trace::Add(kTraceWarning, kTraceRtpRtcp, -1, "%s", tag.complaint);
+    }
   }
   const uint8_t* const bursts = &payload[kPacketLossBurst.offset + 1];
   const uint8_t* const indication = &payload[kBandwidthIndicate.offset + 1];

@@ -53,11 +53,6 @@ bool RoundTripDelay::HasBacklog(int64_t now_ms) const {
          latest_ > usual_ + kBacklogMs + tolerance_ms;
 }
 
-bool RoundTripDelay::HasPaused(int64_t now_ms) const {
-  const uint32_t encoded = encode_times_[encoded_frame_ % encode_times_.size()];
-  return static_cast<uint32_t>(now_ms) - encoded > kSilenceMs + usual_;
-}
-
 // Where a frame that had the line to itself takes longer, the way has become longer. It may also be the first
 // to meet a queue, so that takes a few.
 void RoundTripDelay::LearnUsual(uint32_t frame_number) {
@@ -81,6 +76,10 @@ int64_t RoundTripDelay::Jitter() const {
 }
 
 void RoundTripDelay::Rebase() { SetMinimum(latest_ + 20); }
+
+void RoundTripDelay::RaiseMinimum() {
+  if (average_ > minimum_) SetMinimum(RaisedTo(average_, minimum_));
+}
 
 void RoundTripDelay::SetMinimum(int64_t ms) { minimum_ = std::clamp<int64_t>(ms, 50, 800); }
 

@@ -5,6 +5,11 @@
 
 namespace VoctaRTC {
 
+// Brings a least delay closer to a longer one: halfway within some 20 reports.
+constexpr int64_t RaisedTo(int64_t delay_ms, int64_t least_ms) {
+  return least_ms + (delay_ms - least_ms + 31) / 32;
+}
+
 // The time from encoding a frame to hearing that it was decoded. All times are in ms.
 class RoundTripDelay {
  public:
@@ -13,6 +18,8 @@ class RoundTripDelay {
   bool OnConfirmed(uint32_t frame_number, int64_t report_time_ms);
   // Takes the latest delay as what the path has without queues.
   void Rebase();
+  // Brings the minimum closer to the average.
+  void RaiseMinimum();
 
   // Until then, all but the latest delay are 0.
   bool HasAverage() const { return sample_count_ == kSamples; }
@@ -23,8 +30,6 @@ class RoundTripDelay {
   // Whether frames wait before the line: the last one that arrived took longer than usual, by more than
   // jitter explains, and others are overdue.
   bool HasBacklog(int64_t now_ms) const;
-  // Whether the last frame was encoded longer ago than a backlog explains.
-  bool HasPaused(int64_t now_ms) const;
   bool IsSpike() const { return HasAverage() && latest_ > 600 && 4 * average_ < latest_; }
 
   int64_t latest() const { return latest_; }

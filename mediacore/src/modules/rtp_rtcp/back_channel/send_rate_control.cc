@@ -19,18 +19,10 @@ constexpr int64_t kMinProtectedVideoBps = 65000;
 constexpr double kHeavyLoss = 0.2;
 constexpr double kOverflowLoss = 0.03;
 constexpr int64_t kFullQueueMs = 100;
-constexpr int64_t kLongQueueMs = 200;
 constexpr int32_t kFillingPercent = 15;
-constexpr int64_t kNarrowEstimate = 300;
 constexpr double kOverloadLoss = 0.3;
 constexpr int64_t kLongRoundTripMs = 400;
 constexpr int64_t kVoiceRate = 45;
-constexpr int32_t kSteadyPercent = 2;
-constexpr int64_t kRebaseStepMs = 30;
-constexpr int64_t kUntriedGrowth = 3;
-constexpr int64_t kNoQueueMs = 19;
-constexpr int64_t kSameDelayMs = 10;
-constexpr int64_t kBorneReports = 4;
 constexpr int32_t kVgaPixels = 640 * 480;
 // The part of the estimate that is sent. Single precision on purpose: 300 has to give 270.
 constexpr float kUsedShare = 0.9f;
@@ -48,7 +40,7 @@ struct Increase {
   int64_t divisor;
   int64_t step;
 };
-constexpr Increase kIncreases[] = {{kNoQueueMs, 64, 15}, {29, 128, 9}, {49, 128, 6}};
+constexpr Increase kIncreases[] = {{19, 64, 15}, {29, 128, 9}, {49, 128, 6}};
 
 struct Decrease {
   int64_t above_excess_ms;
@@ -120,7 +112,7 @@ void SendRateControl::Reset(int64_t now_ms) {
 void SendRateControl::OnReport(const NetworkReport& report) {
   // The first one measures little more than a key frame.
   if (!first_check && report.loss < 1) {
-    loss_trend.Add(report.bandwidth_kbps / (1 - report.loss) + static_cast<double>(resent_rate), report.loss);
+    loss_trend.Add(report.bandwidth_kbps / (1 - report.loss), report.loss);
   }
   network.bandwidth = Headroom() + report.bandwidth_kbps;
   network.last_loss = report.loss;
@@ -134,25 +126,19 @@ void SendRateControl::OnReport(const NetworkReport& report) {
 BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, int64_t now_ms) {
   const bool tovu_app = get(profile::kTovuApp);
   const int64_t low_stream_share = with_low_stream ? kLowStreamShare : 0;
-  if (std::exchange(first_check, false) && !HasFullQueue()) {
+  is_full = IsFull();
+  if (std::exchange(first_check, false) && !is_full) {
     StartEstimate();
   } else {
-    const int64_t before = estimate;
     FollowDelay();
     BoundByReport(tovu_app);
-    // While a queue empties, less arrives than the line carries.
-    const bool empties = network.rate_deviation > kSteadyPercent;
-    if (IsBroadcast() && empties && !held_back) estimate = std::max(estimate, before);
   }
   RebaseDelayWhenLow(pixels, tovu_app);
   ApplyCap(pixels, low_stream_share, tovu_app);
   if (IsBroadcast()) ApplyBroadcastFloor(pixels, low_stream_share, now_ms);
   target_send_rate = std::max<int64_t>(UsedPartOf(estimate) - Headroom() - low_stream_share, 0);
-  // What viewers lose behind the relay is sent again on top, as long as the line bears it. One that was full
-  // would be so again as soon as it is relieved.
-  if (was_full || IsStrained()) target_send_rate -= std::min(resent_rate, target_send_rate / 2);
-  held_back = false;
   RestoreAndSave();
+  RaiseLeastDelays();
   return ShareWithParity();
 }
 
@@ -164,37 +150,25 @@ void SendRateControl::StartEstimate() {
   estimate = network.bandwidth < 200 ? network.bandwidth : network.bandwidth - 100;
 }
 
-// What arrives much more slowly than it was captured fills a queue, unless it's only jitter, which leaves the
-// round trip alone. Loss may be the way's own, and so may a long round trip: a queue overflows when packets
-// are lost while the delay has grown. A long one that loses nothing yet would stay as long at the reported
-// rate. One that was full when the first delays were measured shows no growth, nor does a short one: losses
-// that grow with what is sent give it away, or very heavy ones on a long way.
-bool SendRateControl::HasFullQueue() const {
-  const int64_t excess_ms = DelayExcess();
-  const int64_t way_ms = std::max(round_trip.minimum(), IsBroadcast() ? round_trip.usual() : 0);
-  const bool waits = round_trip.latest() > way_ms + kFullQueueMs;
-  // It mustn't get as far as losses on a narrow line, where the voice waits behind each picture, nor in a
-  // broadcast, which has no parity: each loss is a hole, and sending it again makes the queue longer.
-  const bool overflows =
-      network.smoothed_loss > kOverflowLoss || (waits && (IsBroadcast() || estimate < kNarrowEstimate));
-  return (network.last_loss > kOverflowLoss && loss_trend.FollowsRate()) ||
-         (waits && network.rate_deviation < -kFillingPercent) || (overflows && excess_ms > kFullQueueMs) ||
-         (excess_ms > kLongQueueMs && (!round_trip.HasAverage() || HasLongQueue(round_trip))) ||
+// The delay's tables lower the rate once pictures have waited for half a second, and never where the queue is
+// shorter: by then a narrow line has lost half of the voice. A full queue shows in these ways:
+// - Packets are lost and the delay has grown. Either alone may be the way's own.
+// - Pictures arrive more slowly than they were captured, and are confirmed late. That shows a line that has
+//   just narrowed in the first report, and isn't mere jitter.
+// - Losses grow with what is sent, where the queue is too short to show in the delay.
+// - Losses are very heavy on a long way, where it was full from the start.
+bool SendRateControl::IsFull() const {
+  const bool waits = round_trip.latest() > round_trip.minimum() + kFullQueueMs;
+  return (network.smoothed_loss > kOverflowLoss && DelayExcess() > kFullQueueMs) ||
+         (network.rate_deviation < -kFillingPercent && waits) ||
+         (network.last_loss > kOverflowLoss && loss_trend.FollowsRate()) ||
          (network.smoothed_loss > kOverloadLoss && round_trip.latest() > kLongRoundTripMs);
-}
-
-bool SendRateControl::IsStrained() const {
-  return network.smoothed_loss > kOverflowLoss || DelayExcess() > kFullQueueMs;
 }
 
 void SendRateControl::FollowDelay() {
   const int64_t excess_ms = DelayExcess();
-  was_full |= excess_ms > kFullQueueMs || HasFullQueue();
   if (round_trip.latest() < round_trip.minimum() + 110) {
-    // The first report may have measured a careful start, and most lines carry more than that.
-    const bool untried = !was_full && estimate < kNarrowEstimate && !IsBroadcast();
-    const int64_t growth = Increased(estimate, excess_ms) - estimate;
-    Grow(untried ? kUntriedGrowth * growth : growth);
+    estimate = Increased(estimate, excess_ms);
   } else if (HasLongQueue(round_trip)) {
     estimate = Decreased(estimate, network.bandwidth, excess_ms, kLongQueueDecreases);
   } else if (HasGrowingQueue(round_trip)) {
@@ -202,59 +176,32 @@ void SendRateControl::FollowDelay() {
   }
 }
 
-void SendRateControl::Grow(int64_t step) {
-  const int64_t grown = estimate + step;
-  // A queue that empties says nothing about what is sent now.
-  const bool flows = DelayExcess() <= kNoQueueMs && network.rate_deviation <= kSteadyPercent &&
-                     network.last_loss <= kOverflowLoss;
-  if (flows && estimate >= borne.estimate) {
-    // Slowly, so that the peaks on a full line don't count.
-    borne = {.estimate = borne.estimate + (estimate - borne.estimate) / kBorneReports,
-             .least_delay_trend = network.min_delay_trend};
-  } else if (flows && network.bandwidth > borne.estimate / 4 &&
-             network.delay_trend <= borne.least_delay_trend + kSameDelayMs) {
-    // A narrow line is as quick only with tiny pictures: the wide one is back, and carries far more.
-    borne.is_tried = true;
-    estimate = std::min(2 * estimate, borne.estimate);
-  }
-  estimate = std::max(estimate, grown);
-}
-
 void SendRateControl::BoundByReport(bool tovu_app) {
   estimate = std::max(estimate, network.bandwidth);
   if (network.smoothed_loss > kHeavyLoss && network.bandwidth > 150) {
     estimate = std::min(estimate, 2 * network.bandwidth);
   }
-  const int64_t carried = network.bandwidth + resent_rate;
-  if (held_back) estimate = std::min(estimate, carried);
-  if (HasFullQueue()) {
-    // What a line has to give goes to the voice first. It has had its share where it was enough to hold
-    // pictures back.
-    const bool voice_is_served = held_back && network.last_loss <= kOverflowLoss;
-    if (!voice_is_served) estimate = std::min(estimate, carried - kVoiceRate);
-    if (borne.is_tried) borne = {};
-  }
+  // What a full line has to give goes to the voice first.
+  if (is_full) estimate = std::min(estimate, network.bandwidth - kVoiceRate);
   estimate = std::max<int64_t>(estimate, tovu_app ? 35 : 49);
 }
 
-// A delay that remains at so low a rate isn't of our making: it becomes the new normal. That takes some
-// reports, for a queue of ours needs time to empty.
+// A delay at so low a rate isn't of our making: it becomes the new normal. Only a full line brings a
+// broadcast below its least rate, and must still be known for one then.
 void SendRateControl::RebaseDelayWhenLow(int32_t pixels, bool tovu_app) {
   int64_t low = pixels < 640 * 360 ? 49 : 199;
   if (tovu_app) low = 35;
   if (pixels > kVgaPixels) low = 399;
-  if (estimate > low || std::abs(int64_t{network.rate_deviation}) > kSteadyPercent) return;
-  network.min_delay_trend = std::min(network.min_delay_trend + kRebaseStepMs, network.delay_trend);
-  if (DelayExcess() == 0) round_trip.Rebase();
+  if (estimate > low || (IsBroadcast() && (is_full || below_floor))) return;
+  network.min_delay_trend = network.delay_trend;
+  round_trip.Rebase();
 }
 
 void SendRateControl::ApplyCap(int32_t pixels, int64_t low_stream_share, bool tovu_app) {
   int64_t cap = !tovu_app && pixels < 320 * 240 ? 400 : 600;
   if (pixels > kVgaPixels) cap = 1000;
   if (settings.max_bandwidth_send != 0) cap = settings.max_bandwidth_send;
-  const int64_t most = EstimateFor(cap + low_stream_share + Headroom());
-  if (estimate >= most) was_full = false;  // the line bears all that is ever sent
-  estimate = std::min(estimate, most);
+  estimate = std::min(estimate, EstimateFor(cap + low_stream_share + Headroom()));
 }
 
 void SendRateControl::ApplyBroadcastFloor(int32_t pixels, int64_t low_stream_share, int64_t now_ms) {
@@ -263,7 +210,7 @@ void SendRateControl::ApplyBroadcastFloor(int32_t pixels, int64_t low_stream_sha
   const bool starved = estimate < floor;
   freeze.Update(starved || network.last_loss >= kHeavyLoss, now_ms);
   // A line that can't bear the floor lets the estimate climb back by itself.
-  below_floor = starved && (below_floor || IsStrained());
+  below_floor = starved && (below_floor || is_full);
   const int64_t least = EstimateFor(kLeastBroadcastRate + low_stream_share + Headroom());
   estimate = std::max(estimate, below_floor ? least : floor);
 }
@@ -276,6 +223,13 @@ void SendRateControl::RestoreAndSave() {
   }
   settings.saved_target_send_rate = target_send_rate;
   settings.saved_bandwidth = estimate;
+}
+
+// A delay that lasts is the way's own, or comes from clocks that drift. A queue of ours is emptied sooner
+// than it would pass for that.
+void SendRateControl::RaiseLeastDelays() {
+  network.min_delay_trend = RaisedTo(network.delay_trend, network.min_delay_trend);
+  round_trip.RaiseMinimum();
 }
 
 BandwidthDecision SendRateControl::ShareWithParity() {

@@ -44,14 +44,6 @@ struct SendRateControl {
     int64_t min_delay_trend = 0;
   };
 
-  // What the line carried without a queue. It is tried again after a narrow spell, and forgotten if that
-  // fills a queue.
-  struct Borne {
-    int64_t estimate = 0;
-    int64_t least_delay_trend = 0;
-    bool is_tried = false;
-  };
-
   void Reset(int64_t now_ms);
   void OnReport(const NetworkReport& report);
   // `with_low_stream` sets a share aside for the second stream.
@@ -64,33 +56,28 @@ struct SendRateControl {
   RoundTripDelay round_trip;
   UplinkFreeze freeze;
   int32_t audio_bitrate_headroom = 0;  // bit/s
-  int64_t resent_rate = 0;             // of what was lost, beside the target
   int64_t estimate = 0;                // of the most that video could use
   int64_t target_send_rate = 0;
   int64_t target_bitrate = 0;  // the send rate without parity
-  Borne borne;
   bool first_check = true;
-  bool was_full = false;     // the line, as far as can be told
+  bool is_full = false;      // the line, at the last decision
   bool below_floor = false;  // of broadcasts
-  bool held_back = false;    // some pictures, since the last decision
   bool restore_pending = false;
 
  private:
   int64_t Headroom() const { return audio_bitrate_headroom / 1000; }
   int64_t DelayExcess() const { return network.delay_trend - network.min_delay_trend; }
-  bool HasFullQueue() const;
-  // It loses packets, or they wait before it.
-  bool IsStrained() const;
+  // Whether the line carries less than is sent.
+  bool IsFull() const;
 
   void StartEstimate();
   void FollowDelay();
-  // By more than the step on the way back to what was borne.
-  void Grow(int64_t step);
   void BoundByReport(bool tovu_app);
   void RebaseDelayWhenLow(int32_t pixels, bool tovu_app);
   void ApplyCap(int32_t pixels, int64_t low_stream_share, bool tovu_app);
   void ApplyBroadcastFloor(int32_t pixels, int64_t low_stream_share, int64_t now_ms);
   void RestoreAndSave();
+  void RaiseLeastDelays();
   BandwidthDecision ShareWithParity();
 };
 

@@ -1,9 +1,8 @@
 #include "modules/rtp_rtcp/packet_fec/evp_packet.h"
 
-#include <cstdio>
-
 #include "modules/rtp_rtcp/byte_order.h"
 #include "modules/rtp_rtcp/rtp_rtcp_defines.h"
+#include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {
 
@@ -23,7 +22,9 @@ uint8_t RecvPacketInfo::StreamPayloadType() const {
 }
 
 bool FEC_RTP_get_info(std::span<const uint8_t> packet, RecvPacketInfo* info) {
-  if (!packet.data()) std::puts("FEC_RTP_get_info's src is NULL!!!, Somehing is wrong!");
+  if (!packet.data()) {
+    Trace::Add(kTraceError, kTraceRtpRtcp, -1, "%s", "FEC_RTP_get_info's src is NULL!!!, Somehing is wrong!");
+  }
   if (packet.size() < kEvpHeaderSize) return false;
   *info = {.ssrc = BufferToUWord32(&packet[8]),
            .frame_number = BufferToUWord32(&packet[12]),

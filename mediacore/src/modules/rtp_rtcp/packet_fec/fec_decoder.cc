@@ -1,7 +1,5 @@
 #include "modules/rtp_rtcp/packet_fec/fec_decoder.h"
 
-#include <cstdio>
-
 #include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"
 
@@ -103,7 +101,7 @@ FecDecoder::DecodeResult FecDecoder::Decode(std::span<const uint8_t> packet, boo
   const std::span<const uint8_t> body = packet.subspan(kEvpHeaderSize);
   DecodeResult result = InsertPacket(info, body, key_frame, now);
   if (result == kNoFrameYet && IsStalled(now)) {
-    std::puts("FEC status not updated for 5000 ms, reset");
+    Trace::Add(kTraceWarning, kTraceRtpRtcp, -1, "FEC status not updated for 5000 ms, reset");
     ResetStatus();
     result = InsertPacket(info, body, key_frame, now);
   }

@@ -164,6 +164,16 @@ TEST_F(FecDecoderTest, MeasuresLossThatRemains) {
   EXPECT_DOUBLE_EQ(decoder_.loss_after_fec(), 3.0 / 90 * 3 / 8);
 }
 
+TEST_F(FecDecoderTest, ReportsLossThatLetsNoFrameThrough) {
+  for (uint32_t number = 0; number <= 16; ++number) {
+    Send(number, 0b001110);
+    Pass(40);
+  }
+  const Bytes datagram = FromHex(reports_.Of(kNetworkReportMessage).at(0));
+  const NetworkReport report = NetworkReport::Read(std::span(datagram).last<NetworkReport::kSize>());
+  EXPECT_NEAR(report.loss, 0.5, 0.01);
+}
+
 TEST_F(FecDecoderTest, ReportsAGrowingDelay) {
   Stream(0, 15, 44);
   EXPECT_THAT(reports_.Of(kNetworkReportMessage),

@@ -90,7 +90,11 @@ void PacketWindow::OnFrameTaken(const RecvPacketInfo& packet) {
 
 PacketWindow::Loss PacketWindow::Measure(uint16_t highest_sequence_number) const {
   const int end = end_at_output_ < highest_sequence_number ? end_at_output_ : end_at_previous_output_;
-  const int size = std::clamp(std::min(end, window_end_) - window_base_, 0, kSize);
+  int size = std::clamp(std::min(end, window_end_) - window_base_, 0, kSize);
+  if (end_at_output_ <= window_base_) {
+    size = std::clamp(window_end_ - window_base_, 0, kSize);
+    while (size > 0 && packet_status_[size - 1] != kReceived) --size;
+  }
   BurstHistogram histogram;
   int lost = 0;
   int lost_after_fec = 0;

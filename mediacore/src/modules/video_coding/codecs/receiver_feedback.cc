@@ -92,13 +92,14 @@ bool ReceiverFeedback::CopyPendingReports() {
 }
 
 void ReceiverFeedback::MeasureRoundTrip(std::span<const uint32_t> good, PictureReports* result) {
-  ForEachActive([&](BcManager& manager) {
-    bool spike = false;
+  for (auto& [uid, receiver] : receivers_) {
+    receiver.delay_spike = false;
+    if (!receiver.active) continue;
     int32_t delay_ms = -1;
-    manager.UpdateRoundTripDelay(good, &spike, &delay_ms);
-    result->delay_spike |= spike;
+    receiver.manager->UpdateRoundTripDelay(good, &receiver.delay_spike, &delay_ms);
+    result->delay_spike |= receiver.delay_spike;
     if (delay_ms >= 0) result->round_trip_ms = std::min(result->round_trip_ms.value_or(delay_ms), delay_ms);
-  });
+  }
 }
 
 bool ReceiverFeedback::AreFar() const {
@@ -149,7 +150,7 @@ std::optional<ReceiverFeedback::Bandwidth> ReceiverFeedback::TakeBandwidth(int32
   });
   if (!news) return std::nullopt;
 
-  Bandwidth bandwidth = CheckBandwidth(pixels);
+  Bandwidth bandwidth = CheckBandwidth(pixels, delay_spike);
   if (fec_mode_ == kFecModeIntervals) bandwidth.video_rate *= fec_rate_factor_;
   ForEach([&](BcManager& manager) {
     manager.ResetBandwidthSendFlag();
@@ -159,16 +160,20 @@ std::optional<ReceiverFeedback::Bandwidth> ReceiverFeedback::TakeBandwidth(int32
 }
 
 // The rate of the best receiver, with the protection that the worst needs.
-ReceiverFeedback::Bandwidth ReceiverFeedback::CheckBandwidth(int32_t pixels) {
+ReceiverFeedback::Bandwidth ReceiverFeedback::CheckBandwidth(int32_t pixels, bool delay_spike) {
   Bandwidth result;
-  ForEachActive([&](BcManager& manager) {
-    const BandwidthDecision own = manager.check_bandwidth(pixels);
+  for (auto& [uid, receiver] : receivers_) {
+    if (!receiver.active) continue;
+    if (receiver.manager->GetBandwidthSendFlag() || (delay_spike && receiver.delay_spike)) {
+      receiver.decision = receiver.manager->check_bandwidth(pixels);
+    }
+    const BandwidthDecision& own = receiver.decision;
     if (own.fec_level != 0 && (result.fec_level == 0 || own.fec_level < result.fec_level)) {
       result.fec_level = own.fec_level;
     }
     result.loss_class = std::min<int32_t>(result.loss_class, own.loss_class);
     result.loss_percent = std::max(result.loss_percent, own.loss_percent);
-  });
+  }
   result.send_rate = Largest(&BcManager::GetTargetSendRate);
 
   if (receivers_.size() == 1) {

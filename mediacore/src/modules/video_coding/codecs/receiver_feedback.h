@@ -68,7 +68,8 @@ class ReceiverFeedback {
   PictureReports TakePictureReports();
   // An IntraRequest. Two seconds' worth of bad pictures in a row are one too.
   int32_t TakeIntraRequest(double frame_rate);
-  // Nothing unless there is a new network report or a `delay_spike`.
+  // Nothing unless there is a new network report or a `delay_spike`. Only a receiver that gave the reason
+  // decides anew: with each of the others' reports its rate would grow on an old one.
   std::optional<Bandwidth> TakeBandwidth(int32_t pixels, bool delay_spike);
 
   // Whether they are all merely far away, and not behind a full line.
@@ -96,13 +97,15 @@ class ReceiverFeedback {
   struct Receiver {
     BcManager* manager;
     bool active = true;
+    bool delay_spike = false;  // in its last picture reports
+    BandwidthDecision decision = {};
   };
 
   uint32_t Largest(uint32_t (BcManager::*value)() const) const;
   bool CopyPendingReports();
   void MeasureRoundTrip(std::span<const uint32_t> good, PictureReports* result);
   void AppendGoodFrames(std::span<const uint32_t> good);
-  Bandwidth CheckBandwidth(int32_t pixels);
+  Bandwidth CheckBandwidth(int32_t pixels, bool delay_spike);
 
   const Rules rules_;
   std::map<uint32_t, Receiver> receivers_;

@@ -72,5 +72,17 @@ TEST_F(ReceiverFeedbackTest, TakesTheBestRateWithTheStrongestProtection) {
   EXPECT_FALSE(feedback_.TakeBandwidth(640 * 360, false));
 }
 
+TEST_F(ReceiverFeedbackTest, AReportMovesOnlyItsReceiversRate) {
+  for (BcManager* manager : {&first_, &second_}) ReportNetwork(*manager, 300, 0.05);
+  EXPECT_EQ(feedback_.TakeBandwidth(640 * 360, false)->fec_level, 0);
+  const uint32_t before = second_.GetTargetSendRate();
+  for (int report = 0; report < 3; ++report) {
+    ReportNetwork(first_, 300, 0);
+    EXPECT_EQ(feedback_.TakeBandwidth(640 * 360, false)->loss_percent, 1) << "the second's still counts";
+  }
+  EXPECT_GT(first_.GetTargetSendRate(), before);
+  EXPECT_EQ(second_.GetTargetSendRate(), before);
+}
+
 }  // namespace
 }  // namespace VoctaRTC::h264_testing
