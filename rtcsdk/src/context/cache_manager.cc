@@ -95,8 +95,9 @@ std::vector<std::string> CacheManager::lookup(const std::string& networkKey, con
   const auto entry = network->second.find(host);
   if (entry == network->second.end()) return {};
   // More left than an entry gets: it was stored while the clock was ahead.
-  const int64_t leftSeconds = entry->second.expired - std::time(nullptr);
-  if (entry->second.expired != 0 && (leftSeconds < 0 || leftSeconds > kDnsLifeSeconds)) return {};
+  const int64_t expired = entry->second.expired;
+  const int64_t now = std::time(nullptr);
+  if (expired != 0 && (expired < now || expired > now + kDnsLifeSeconds)) return {};
 
   std::vector<std::string> addresses;
   for (const std::string& address : entry->second.ipList) {

@@ -79,7 +79,7 @@ class ParameterRegistry {
   Handlers m_prefixHandlers;
   IParameterHandler* m_defaultHandler = nullptr;
   std::vector<Kept> m_kept;  // in the order in which the keys were first set
-  // The microphone's volumes that the application has at 0, by their names in the table of them.
+  // Those of the microphone's volumes that the application has set to 0.
   std::set<const char*> m_closedVolumes;
 };
 

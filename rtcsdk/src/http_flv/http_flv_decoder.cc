@@ -52,7 +52,7 @@ HttpFlvDecoder::HttpFlvDecoder(CallContext& context) : m_context(context) {
 void HttpFlvDecoder::reset() {
   m_stream = nullptr;
   m_next = kFileHeader;
-  m_newest = {};
+  m_newestFrame = {};
   m_dueMs = 0;
   m_videoFrames = 0;
   m_audioFormat = {};
@@ -110,25 +110,27 @@ HttpFlvDecoder::Result HttpFlvDecoder::take(std::span<const uint8_t> item) {
 bool HttpFlvDecoder::isDue(std::span<const uint8_t> tag) {
   constexpr int64_t kLongestPauseMs = 10'000;  // else the stream's clock was set
   constexpr int64_t kLongestLeadMs = 2000;     // of sound and pictures, else each has a clock of its own
-  constexpr int kLongestLagMs = 2000;          // that the player catches up with
+  // That the player makes up for. After a longer stall all is played that much later, and what comes
+  // meanwhile bridges the next one.
+  constexpr int kLongestLagMs = 200;
 
   const int type = typeOf(tag);
   const bool isFrame = (type == kAudioTag || type == kVideoTag) && tag.size() > kTagHeaderSize + 1 &&
                        tag[kTagHeaderSize + 1] != kConfiguration;
   if (!isFrame) return true;
   const uint32_t timeMs = bigEndian(tag.subspan(4, 3)) | uint32_t{tag[7]} << 24;
-  const int64_t sinceNewestMs = static_cast<int32_t>(timeMs - m_newest.timeMs);
-  const bool isOtherKind = m_newest.type && type != m_newest.type;
+  const int64_t sinceNewestMs = static_cast<int32_t>(timeMs - m_newestFrame.timeMs);
+  const bool isOtherKind = m_newestFrame.type && type != m_newestFrame.type;
   if (isOtherKind && sinceNewestMs < 0) {  // the newer kind sets the pace
-    m_dueMs = m_newest.dueMs + sinceNewestMs;
+    m_dueMs = m_newestFrame.dueMs + sinceNewestMs;
     return true;
   }
   const bool isOneClock = std::abs(sinceNewestMs) < (isOtherKind ? kLongestLeadMs : kLongestPauseMs);
-  uint64_t dueMs = m_newest.dueMs + (isOneClock ? sinceNewestMs : 0);
+  uint64_t dueMs = m_newestFrame.dueMs + (isOneClock ? sinceNewestMs : 0);
   const uint64_t nowMs = steadyMs();
   if (dueMs + kLongestLagMs < nowMs) dueMs = nowMs;
   if (dueMs > nowMs) return false;
-  m_newest = {type, timeMs, dueMs};
+  m_newestFrame = {type, timeMs, dueMs};
   m_dueMs = dueMs;
   return true;
 }

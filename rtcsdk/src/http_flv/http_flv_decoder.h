@@ -61,8 +61,8 @@ class HttpFlvDecoder {
     int type = 0;         // its tag's; 0 before the first
     uint32_t timeMs = 0;  // when it was due, on the stream's clock
     uint64_t dueMs = 0;   // and on the steady one
-  } m_newest;             // of the frames
-  uint64_t m_dueMs = 0;   // when the current frame was due
+  } m_newestFrame;
+  uint64_t m_dueMs = 0;  // when the current frame was due
   uint16_t m_videoFrames = 0;
   // What the stream said of its sound. Until then it's taken for what other users send in this payload.
   struct AudioFormat {

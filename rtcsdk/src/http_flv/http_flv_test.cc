@@ -166,6 +166,23 @@ TEST_F(HttpFlvDecoderTest, SoundAndPicturesMayHaveClocksOfTheirOwn) {
   }
 }
 
+TEST_F(HttpFlvDecoderTest, WhatComesAfterAStallBridgesTheNextOne) {
+  const auto wait = [this](int ms) {
+    for (; ms > 0; ms -= 20) {
+      advance(context->networkEngine(), 20);
+      decoder.decode();
+    }
+  };
+  decode(kFileHeader + audio("\xaf\x01voice"));
+  wait(1500);
+  std::string late;
+  for (uint32_t ms = 100; ms <= 1500; ms += 100) late += audio("\xaf\x01voice", ms);
+  decode(late);
+  EXPECT_THAT(received.audio, SizeIs(2));
+  wait(1000);
+  EXPECT_THAT(received.audio, SizeIs(AllOf(Ge(11u), Le(12u))));
+}
+
 // The player may still have the first one, and take what is older for late.
 TEST_F(HttpFlvDecoderTest, TheNextStreamIsNewerThanTheOneBefore) {
   for (int i = 0; i < 2; ++i) {

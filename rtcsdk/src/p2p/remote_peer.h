@@ -58,8 +58,8 @@ class RemotePeer {
     return changed;
   }
 
-  // The same for what the user tells of itself. An application forgets users who leave, so whoever is still
-  // muted when he comes back says something new, too.
+  // The same for what the user's own messages say. The application has forgotten a user who left, so it
+  // counts as a change, too, when one who comes back is still muted.
   bool setRemoteState(PeerStateBit bit, bool value) {
     const bool wasForgotten = forgottenState[bit];
     forgottenState[bit] = false;
@@ -67,7 +67,7 @@ class RemotePeer {
   }
 
   PeerState state;
-  PeerState forgottenState;  // what was set when the user left, and wasn't told again since
+  PeerState forgottenState;  // what was set when the user left, until it is said again
   uint64_t lastActivityMs = 0;
   uint16_t delayMs = 0;       // from the user to the media server
   uint8_t audioLateRate = 0;  // percent of the voice packets that were lost or 800 ms late

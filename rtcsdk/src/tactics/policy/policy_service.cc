@@ -60,12 +60,9 @@ void PolicyService::start() {
 
 // More left than a policy gets: it was stored while the clock was ahead.
 bool PolicyService::hasExpired() const {
-  const int64_t left = secondsLeft();
-  return left < 0 || left > kLifeSeconds;
-}
-
-int64_t PolicyService::secondsLeft() const {
-  return m_engine.cacheManager().document().policy.expired - nowSeconds();
+  const int64_t expired = m_engine.cacheManager().document().policy.expired;
+  const int64_t now = nowSeconds();
+  return expired < now || expired > now + kLifeSeconds;
 }
 
 void PolicyService::startTimer(uint32_t periodMs) {
@@ -163,8 +160,8 @@ void PolicyService::apply() {
     m_appliedPolicyVersion = version;
     log(kLogInfo, "[ps] applied");
   }
-  if (const int64_t left = secondsLeft(); left > 0 && !hasExpired()) {
-    startTimer(static_cast<uint32_t>(std::max(left, kRetrySeconds) * 1000));
+  if (const int64_t now = nowSeconds(); stored.expired > now && !hasExpired()) {
+    startTimer(static_cast<uint32_t>(std::max(stored.expired - now, kRetrySeconds) * 1000));
   }
 }
 

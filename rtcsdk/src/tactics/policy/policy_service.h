@@ -46,7 +46,6 @@ class PolicyService : public IPolicyService {
   void startTimer(uint32_t periodMs);
   void onTimer();
   bool hasExpired() const;
-  int64_t secondsLeft() const;  // of the stored policy's life
 
   void startFetch();
   void send(Request request, const std::string& path);
