@@ -61,7 +61,7 @@ bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
   } else if (lead > 0) {
     // One from before a beginning would shut out the fresh ones.
     if (isResent && lead > kMaxPerRequest) return false;
-    moveWindowTo(packet.seq);
+    moveWindowTo(packet);
   } else {
     if (-lead >= static_cast<int>(m_window.size())) return false;
     Slot& slot = m_window[m_window.size() - 1 + lead];
@@ -73,10 +73,10 @@ bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
   return true;
 }
 
-// Whether the stream begins anew with a fresh packet, which is so far ahead of the newest one: then no
-// earlier frame is missed. After a silence the sender may have started to count from 0. And if the line was
-// dead, answers to all that was lost would keep those to other viewers waiting for seconds; the little that a
-// slow stream loses is asked for.
+// Whether the stream begins anew with a fresh packet whose number is `lead` above the newest one's: then no
+// earlier frame is asked for. After a silence the sender may have started to count from 0. And if the line
+// was dead, answers to all that was lost would keep those to other viewers waiting for seconds. The little
+// that a slow stream loses is asked for.
 bool VideoStream::isBeginning(int lead) const {
   constexpr int kMaxAge = 1024;
   constexpr uint64_t kMaxSilenceMs = 1000;
@@ -91,20 +91,28 @@ void VideoStream::beginWith(const VideoLinkPacket& packet) {
   m_window.assign(m_window.size(), {.isReceived = true});
   std::fill_n(m_window.rbegin() + 1, missing, Slot());
   m_isEmpty = false;
-  m_newestSeq = packet.seq;
-  m_newestMs = steadyMs();
+  setNewest(packet);
 }
 
-void VideoStream::moveWindowTo(uint16_t seq) {
-  const size_t steps = std::min<size_t>(static_cast<uint16_t>(seq - m_newestSeq), m_window.size());
+void VideoStream::moveWindowTo(const VideoLinkPacket& packet) {
+  // A sender counts the packets of both its streams together. What lies between a frame's last packet and the
+  // next frame's first is the other stream's, and would be asked for in vain.
+  const bool isNextFrame = packet.packetIndex == 0 && packet.frameNumber == m_nextFrame;
+  const size_t steps = std::min<size_t>(static_cast<uint16_t>(packet.seq - m_newestSeq), m_window.size());
   for (size_t i = 0; i < steps; ++i) {
     m_lost += !m_window.front().isReceived;
     m_window.pop_front();
-    m_window.emplace_back();
+    m_window.push_back({.isReceived = isNextFrame});
   }
   m_window.back().isReceived = true;
-  m_newestSeq = seq;
+  setNewest(packet);
+}
+
+void VideoStream::setNewest(const VideoLinkPacket& packet) {
+  m_newestSeq = packet.seq;
   m_newestMs = steadyMs();
+  m_nextFrame.reset();
+  if (packet.packetIndex + 1 == packet.framePackets) m_nextFrame = packet.frameNumber + 1;
 }
 
 void VideoStream::requestMissing() {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <optional>
 
 #include "network/timer.h"
 #include "protocol/link_packet.h"
@@ -36,7 +37,8 @@ class VideoStream {
   bool addPacket(const VideoLinkPacket& packet, bool isResent);
   bool isBeginning(int lead) const;
   void beginWith(const VideoLinkPacket& packet);
-  void moveWindowTo(uint16_t seq);
+  void moveWindowTo(const VideoLinkPacket& packet);
+  void setNewest(const VideoLinkPacket& packet);
   void measureResend(uint32_t roundTripMs);
   void requestMissing();
   void adjustDelay();
@@ -54,7 +56,8 @@ class VideoStream {
 
   std::deque<Slot> m_window;  // the last one is of m_newestSeq
   uint16_t m_newestSeq = 0;
-  uint64_t m_newestMs = 0;  // when it came
+  uint64_t m_newestMs = 0;              // when it came
+  std::optional<uint32_t> m_nextFrame;  // if the newest packet was its frame's last
   bool m_isEmpty = true;
 
   // Of the current second.

@@ -156,6 +156,26 @@ TEST_F(LiveVideoTest, AsksFiveTimesForWhatIsMissing) {
   EXPECT_TRUE(requests.empty());
 }
 
+TEST_F(LiveVideoTest, DoesNotMissThePacketsOfTheOtherStream) {
+  VideoStream stream(call, kStreamType, kUser);
+  const auto receive = [&](uint16_t seq, uint32_t frame, uint8_t index) {
+    VideoLinkPacket part = packet(seq);
+    part.frameNumber = frame;
+    part.framePackets = 2;
+    part.packetIndex = index;
+    EXPECT_TRUE(stream.onPacket(part));
+  };
+  receive(10, 1, 0);
+  receive(11, 1, 1);
+  receive(20, 2, 0);  // 21 is lost
+  receive(23, 3, 0);
+  receive(24, 3, 1);
+  receive(27, 4, 1);  // and so is 26
+  receive(30, 6, 0);  // of the fifth frame nothing is known
+  run(50);
+  EXPECT_THAT(requests, ElementsAre(std::set<uint16_t>{21, 22, 25, 26, 28, 29}));
+}
+
 TEST_F(LiveVideoTest, AsksForWhatASlowStreamLost) {
   VideoStream stream(call, kStreamType, kUser);
   for (uint16_t seq : {10, 12}) {

@@ -97,9 +97,9 @@ uint32_t FrameRateControl::resolutionClass() const {
   return size == std::end(kControlledSizes) ? 0 : size->resolutionClass;
 }
 
-// The target never passes the profile's bitrate, which may lie below the tier of the profile's frame rate. So
-// there it says only that the line bears the profile. A line that isn't known yet counts as such while
-// nothing is lost.
+// The encoder's target never passes the profile's bitrate, which may be less than the tables ask for the
+// profile's frame rate. So a target that stands there means that the line is wide enough. As long as there are
+// too few samples to tell, it is taken to be so while nothing is lost.
 bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) const {
   constexpr int32_t kRounding = 1;
   const History<uint32_t>& loss = videoLink.txLoss();
@@ -126,7 +126,7 @@ std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint
            (row.aboveKbps == kAlways || videoLink.bandwidthExceeds(row.aboveKbps));
   });
   if (tier == tiers.end()) return m_frameRate = m_profile.frameRate;
-  if (tier->level == m_level && tier->frameRate == m_frameRate) return std::nullopt;
+  if (tier->level == m_level) return std::nullopt;
   m_level = tier->level;
   m_holdUntilMs = nowMs + tier->holdMs;
   return m_frameRate = tier->frameRate;

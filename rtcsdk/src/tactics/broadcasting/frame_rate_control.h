@@ -18,7 +18,7 @@ class FrameRateControl {
   // 0 for all others.
   uint32_t resolutionClass() const;
 
-  // Five until the line is known.
+  // Five until the first sample without loss, or until there are enough of them.
   int32_t frameRate() const { return m_frameRate; }
   // The frame rate to apply now, if any. `targetKbps` is what the encoder aims at. The link's bandwidth
   // counts from its sixteenth sample on.
@@ -27,7 +27,7 @@ class FrameRateControl {
   // From 1 (ample for the profile) to 5; 0 when even the least is not reached, or nothing is known.
   int bandwidthGrade(const LinkStats& videoLink) const;
 
-  // 1 is the best tier.
+  // 1 is the best tier, 0 none yet.
   uint32_t level() const { return m_level; }
   uint64_t holdUntilMs() const { return m_holdUntilMs; }
 
@@ -36,7 +36,7 @@ class FrameRateControl {
   bool bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) const;
 
   VideoSettings m_profile;
-  uint32_t m_level = 1;
+  uint32_t m_level = 0;
   int32_t m_frameRate = 5;
   uint64_t m_holdUntilMs = 0;
 };

@@ -59,10 +59,11 @@ TEST_F(BroadcastingTest, BeginsWithFiveFramesAndThenFollowsTheLine) {
 
 TEST_F(BroadcastingTest, KeepsTheProfilesFrameRateWhereTheLineBearsThat) {
   EXPECT_THAT(videoReports(1, 599, 599), IsEmpty()) << "nothing is known of the line";
+  linkSamples(1, {.videoTxLoss = 1});
+  EXPECT_THAT(videoReports(1, 599, 599), IsEmpty()) << "it may be narrow";
   linkSamples(1, {});
-  EXPECT_THAT(videoReports(2, 599, 599), ElementsAre(30)) << "the start is over";
-  EXPECT_THAT(videoReports(8, 300, 300), IsEmpty());
-  linkSamples(15, {});
+  EXPECT_THAT(videoReports(8, 300, 300), ElementsAre(30)) << "the start is over";
+  linkSamples(14, {});
   EXPECT_THAT(videoReports(1, 300, 300), ElementsAre(8));
   EXPECT_THAT(videoReports(8, 599, 599), ElementsAre(30)) << "there is room again";
   linkSamples(1, {.videoTxLoss = 1});
@@ -88,7 +89,7 @@ TEST(FrameRateControlTest, EachSizeHasItsTiers) {
     std::vector<uint32_t> kbps;
     std::vector<int32_t> applied;  // 0 for nothing
   } kCases[] = {
-      {320, 240, 31, {501, 361, 251, 361, 80, 80, 251, 81}, {30, 24, 15, 24, 31, 31, 15, 6}},
+      {320, 240, 31, {501, 361, 251, 361, 80, 80, 251, 81}, {30, 24, 0, 0, 31, 31, 0, 6}},
       {320, 240, 30, {900, 900, 151}, {24, 0, 12}},
       {320, 240, 24, {900}, {15}},
       {640, 360, 30, {600, 181, 180}, {15, 5, 3}},
