@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <random>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -32,7 +33,8 @@ class DirectoryServer {
 
   std::vector<SocketAddress> m_doors;
   SendDatagram m_send;
-  uint32_t m_nextUid = 100000;
+  // After a restart nobody may get the uid of a user who is still there.
+  uint32_t m_nextUid = 100'000 + std::random_device{}() % 1'000'000'000;
   uint32_t m_refusal = 0;
 };
 

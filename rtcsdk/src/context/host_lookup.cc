@@ -18,9 +18,7 @@ HostLookup::HostLookup(RtcContext& context, std::string host, bool untilFound, F
     : m_context(context), m_host(std::move(host)), m_found(std::move(found)) {
   if (m_host.empty()) return;
   if (untilFound) m_retryTimer = context.networkEngine().createTimer([this] { ask(); }, kRetryMs, false);
-  NetworkMonitor& monitor = context.networkMonitor();
-  monitor.networkChanged.connect(this, [this](bool, int32_t, int32_t) { ask(); });
-  monitor.nat64PrefixLearned.connect(this, &HostLookup::ask);
+  context.networkMonitor().networkChanged.connect(this, [this](bool, int32_t, int32_t) { ask(); });
   ask();
 }
 

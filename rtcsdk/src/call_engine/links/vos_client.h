@@ -136,7 +136,7 @@ class VosClient : public SlotOwner {
   udp_server m_udp;
   PacketDispatcher m_dispatcher;
   SocketAddress m_server;
-  SocketAddress m_loginSource;  // the address of ours that the server has from our last login
+  SocketAddress m_loginSource;  // our own address, from which we last logged in
   std::string m_ticket;
   int m_loginTriesLeft = 0;
   VosQos m_qos;

@@ -18,6 +18,7 @@ constexpr int kLimitWindowMs = 20;
 constexpr int kCumulativeSumDrift = 2;      // Q8
 constexpr int kMaxCumulativeSum = 1 << 23;  // Q8; a sender's numbers may jump back again and again
 constexpr int kMaxKeptMs = 600'000;
+constexpr int kStandstillMs = 2000;
 
 constexpr bool IsNewer(uint32_t a, uint32_t b) { return static_cast<int32_t>(a - b) > 0; }
 constexpr int16_t Distance(uint16_t from, uint16_t to) { return static_cast<int16_t>(to - from); }
@@ -53,7 +54,8 @@ void DelayManager::ResetHistogram() {
 
 int DelayManager::Update(uint16_t sequence_number, uint32_t timestamp, int sample_rate_hz, bool late) {
   if (sample_rate_hz <= 0) return -1;
-  if (first_packet_received_) {
+  // No buffer should be as long as a sender's standstill.
+  if (first_packet_received_ && packet_iat_ms_ < kStandstillMs) {
     const int length_ms = PacketLength(sequence_number, timestamp, sample_rate_hz);
     if (length_ms > 0) {
       if (streaming_mode_) UpdateCumulativeSums(sequence_number, length_ms);

@@ -68,6 +68,15 @@ TEST_F(DelayManagerTest, LevelCoversUsualDelays) {
   EXPECT_EQ(delay_.TargetLevel(), 1 << 8);
 }
 
+TEST_F(DelayManagerTest, AStandstillIsNoPeak) {
+  ArriveRegularly(500);
+  for (const int gap_ms : {200, 200, 3000, 200}) {
+    Arrive(gap_ms);
+    ArriveRegularly(100);
+  }
+  EXPECT_EQ(delay_.TargetLevel(), 10 << 8);
+}
+
 TEST_F(DelayManagerTest, RecurringPeaksAreCovered) {
   ArriveRegularly(500);
   for (int peak = 0; peak < 3; ++peak) {
