@@ -1,7 +1,7 @@
 // libavformat as the other end of a standard RTP stream, without sockets.
 #pragma once
 
-#include "modules/rtp_rtcp/rtp_records.h"
+#include "common_rtp/rtp_records.h"
 #include "testing/transport/transport_tools.h"
 
 namespace VoctaRTC::test {

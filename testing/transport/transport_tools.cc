@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "modules/rtp_rtcp/byte_order.h"
+#include "common_rtp/byte_order.h"
 #include "rtcsdk/src/common/formats/test_hex.h"
 
 namespace VoctaRTC::test {

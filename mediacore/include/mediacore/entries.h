@@ -44,5 +44,5 @@ void userManagerBindUserView(unsigned uid, void* view, int renderMode, void* can
 void userManagerClearUserViews(void* canvas);
 }
 
-// Hands the encoded voice to the application (see voice_engine/application_hooks.h), or null.
+// Hands the encoded voice to the application (see voice_engine/shared/application_hooks.h), or null.
 int RegisterICMFileObserver(VoctaRTC::ICMFileObserver* observer);

@@ -8,8 +8,8 @@
 #include "chat_engine/log.h"
 #include "common_video/video_mode.h"
 #include "profile/device_profile.h"
-#include "voice_engine/application_hooks.h"
 #include "voice_engine/engine_event_data.h"
+#include "voice_engine/shared/application_hooks.h"
 
 namespace vocta::media {
 

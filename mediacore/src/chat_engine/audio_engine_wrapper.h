@@ -15,7 +15,7 @@
 #include "voice_engine/interfaces/che_hardware.h"
 #include "voice_engine/interfaces/che_network.h"
 #include "voice_engine/interfaces/voe_video_sync.h"
-#include "voice_engine/voice_callbacks.h"
+#include "voice_engine/shared/voice_callbacks.h"
 
 namespace vocta::media {
 

@@ -4,7 +4,7 @@
 #include "chat_engine/trace_service_impl.h"
 #include "modules/audio_coding/codecs/audio_profile.h"
 #include "profile/device_profile.h"
-#include "voice_engine/application_hooks.h"
+#include "voice_engine/shared/application_hooks.h"
 
 using namespace vocta;
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "voice_engine/application_hooks.h"
+#include "voice_engine/shared/application_hooks.h"
 
 namespace vocta::media {
 

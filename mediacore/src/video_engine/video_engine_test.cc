@@ -2,13 +2,13 @@
 #include <thread>
 
 #include "common_video/video_mode.h"
-#include "modules/video_coding/video_file_callback.h"
+#include "modules/video_coding/shared/video_file_callback.h"
 #include "profile/device_profile.h"
 #include "testing/pictures/footage.h"
 #include "video_engine/frame_observer.h"
 #include "video_engine/looped_video_test.h"
 #include "video_engine/participants/participant_manager.h"
-#include "voice_engine/application_hooks.h"
+#include "voice_engine/shared/application_hooks.h"
 
 namespace vocta::media {
 namespace {

@@ -10,11 +10,11 @@
 #include "modules/audio_processing/audio_processing.h"
 #include "system_wrappers/threads/critical_section_wrapper.h"
 #include "system_wrappers/threads/process_thread.h"
-#include "voice_engine/application_hooks.h"
 #include "voice_engine/mixer/output_mixer.h"
 #include "voice_engine/registration.h"
-#include "voice_engine/statistics.h"
-#include "voice_engine/voice_callbacks.h"
+#include "voice_engine/shared/application_hooks.h"
+#include "voice_engine/shared/statistics.h"
+#include "voice_engine/shared/voice_callbacks.h"
 
 namespace VoctaRTC {
 

@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "common_audio/audio_frame.h"
-#include "modules/audio_coding/codec_inst.h"
+#include "common_audio/codec_inst.h"
+#include "common_rtp/rtp_records.h"
 #include "modules/audio_coding/codecs/acm_common_defs.h"
 #include "modules/audio_coding/neteq/neteq.h"
-#include "modules/rtp_rtcp/rtp_records.h"
 #include "system_wrappers/clock.h"
 #include "system_wrappers/threads/module.h"
 

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "common_audio/codec_inst.h"
 #include "common_video/video_codec.h"
-#include "modules/audio_coding/codec_inst.h"
 #include "modules/rtp_rtcp/receiver/receive_statistics.h"
 #include "modules/rtp_rtcp/rtcp/rtcp_defines.h"
 #include "modules/rtp_rtcp/rtp_rtcp_defines.h"

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "modules/rtp_rtcp/rtp_records.h"
+#include "common_rtp/rtp_records.h"
 
 // What the sending and the receiving side of RTP share with each other and with the video engine.
 namespace VoctaRTC {
@@ -15,14 +15,6 @@ inline constexpr uint16_t kMaxRtpPacketSize = kIpPacketSize - kIpUdpOverhead;
 inline constexpr size_t kRtxHeaderSize = 2;  // the original sequence number (RFC 4588)
 // Holds any packet that we send, with all headers and wrappings.
 inline constexpr size_t kPacketBufferSize = 1600;
-
-// Bits of the first two bytes of an RTP header.
-inline constexpr uint8_t kRtpVersionMask = 0xC0;
-inline constexpr uint8_t kRtpVersion2 = 0x80;
-inline constexpr uint8_t kRtpPaddingBit = 0x20;
-inline constexpr uint8_t kRtpExtensionBit = 0x10;
-inline constexpr uint8_t kRtpMarkerBit = 0x80;
-inline constexpr uint8_t kRtpPayloadTypeMask = 0x7F;
 
 enum RTPExtensionType : int32_t {
   kRtpExtensionNone = 0,

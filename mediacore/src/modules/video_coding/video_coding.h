@@ -6,7 +6,7 @@
 #include "common_video/video_content_metrics.h"
 #include "modules/video_coding/codecs/video_decoder.h"
 #include "modules/video_coding/codecs/video_encoder.h"
-#include "modules/video_coding/video_coding_defines.h"
+#include "modules/video_coding/shared/video_coding_defines.h"
 #include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {

@@ -1,6 +1,6 @@
 #include "video_engine/capture/capture_enhancer.h"
 
-#include "modules/rtp_rtcp/rtp_records.h"
+#include "common_rtp/rtp_records.h"
 
 namespace VoctaRTC {
 

@@ -6,7 +6,7 @@
 #include "system_wrappers/logging/jtag.h"
 #include "system_wrappers/platform_object.h"
 #include "video_engine/video_trace.h"
-#include "voice_engine/application_hooks.h"
+#include "voice_engine/shared/application_hooks.h"
 
 namespace vocta {
 namespace {

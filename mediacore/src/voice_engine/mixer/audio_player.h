@@ -7,9 +7,9 @@
 
 #include "common_audio/audio_frame.h"
 #include "modules/audio_coding/audio_coding_module.h"
-#include "voice_engine/application_hooks.h"
-#include "voice_engine/statistics.h"
-#include "voice_engine/voice_callbacks.h"
+#include "voice_engine/shared/application_hooks.h"
+#include "voice_engine/shared/statistics.h"
+#include "voice_engine/shared/voice_callbacks.h"
 
 namespace VoctaRTC {
 

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "voice_engine/voice_callbacks.h"
+#include "voice_engine/shared/voice_callbacks.h"
 
 namespace VoctaRTC {
 

@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
-#include "modules/rtp_rtcp/rtp_records.h"
-#include "voice_engine/voice_callbacks.h"
+#include "common_rtp/rtp_records.h"
+#include "voice_engine/shared/voice_callbacks.h"
 
 namespace VoctaRTC {
 

@@ -5,7 +5,7 @@
 #include "codecs/isac/float/signal/filters.h"
 #include "codecs/isac/float/signal/lattice.h"
 #include "codecs/isac/format/range_coder.h"
-#include "modules/audio_processing/speech_analysis/speech_analysis.h"
+#include "common_audio/speech_analysis/speech_analysis.h"
 
 struct IsacLowerBandDecoder {
   IsacBitStream bitStream;

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "modules/audio_coding/codec_inst.h"
+#include "common_audio/codec_inst.h"
 #include "modules/audio_coding/codecs/neteq_decoder.h"
 
 namespace VoctaRTC::acm2 {

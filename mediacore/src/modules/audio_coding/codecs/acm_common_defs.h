@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "modules/audio_coding/codec_inst.h"
+#include "common_audio/codec_inst.h"
 
 namespace VoctaRTC {
 

@@ -5,9 +5,9 @@
 #include <span>
 #include <vector>
 
+#include "common_rtp/rtp_records.h"
 #include "modules/audio_coding/codecs/neteq_decoder.h"
 #include "modules/audio_coding/neteq/recap_interface.h"
-#include "modules/rtp_rtcp/rtp_records.h"
 #include "system_wrappers/clock.h"
 
 namespace VoctaRTC {

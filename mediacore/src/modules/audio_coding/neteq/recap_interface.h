@@ -5,8 +5,8 @@
 #include <memory>
 #include <span>
 
+#include "common_rtp/rtp_records.h"
 #include "modules/audio_coding/codecs/neteq_decoder.h"
-#include "modules/rtp_rtcp/rtp_records.h"
 
 namespace VoctaRTC {
 

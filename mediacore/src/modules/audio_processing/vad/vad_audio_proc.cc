@@ -7,7 +7,7 @@
 
 #include "common_audio/fourier_plan.h"
 #include "common_audio/real_dft.h"
-#include "modules/audio_processing/speech_analysis/inner_loops.h"
+#include "common_audio/speech_analysis/inner_loops.h"
 
 namespace VoctaRTC {
 namespace {

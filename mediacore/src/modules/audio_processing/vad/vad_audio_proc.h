@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "modules/audio_processing/speech_analysis/speech_analysis.h"
+#include "common_audio/speech_analysis/speech_analysis.h"
 #include "modules/audio_processing/vad/pole_zero_filter.h"
 
 namespace VoctaRTC {

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <vector>
 
-#include "modules/rtp_rtcp/byte_order.h"
+#include "common_rtp/byte_order.h"
 
 namespace VoctaRTC {
 namespace {

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "modules/rtp_rtcp/rtp_records.h"
+#include "common_rtp/rtp_records.h"
 #include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {

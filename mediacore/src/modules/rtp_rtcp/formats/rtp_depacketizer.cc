@@ -1,6 +1,6 @@
 #include "modules/rtp_rtcp/formats/rtp_depacketizer.h"
 
-#include "modules/rtp_rtcp/byte_order.h"
+#include "common_rtp/byte_order.h"
 #include "modules/rtp_rtcp/formats/h264_sps_parser.h"
 
 namespace VoctaRTC {

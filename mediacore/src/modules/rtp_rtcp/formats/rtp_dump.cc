@@ -4,7 +4,7 @@
 #include <fstream>
 #include <mutex>
 
-#include "modules/rtp_rtcp/byte_order.h"
+#include "common_rtp/byte_order.h"
 #include "system_wrappers/file_wrapper.h"
 #include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"

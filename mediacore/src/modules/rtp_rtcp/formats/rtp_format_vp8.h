@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "modules/rtp_rtcp/rtp_records.h"
+#include "common_rtp/rtp_records.h"
 
 // VP8 in RTP (RFC 7741).
 namespace VoctaRTC {

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "modules/rtp_rtcp/rtp_records.h"
+#include "common_rtp/rtp_records.h"
 
 namespace VoctaRTC {
 

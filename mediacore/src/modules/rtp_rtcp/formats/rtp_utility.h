@@ -5,7 +5,7 @@
 #include <span>
 #include <string_view>
 
-#include "modules/rtp_rtcp/byte_order.h"
+#include "common_rtp/byte_order.h"
 #include "modules/rtp_rtcp/formats/rtp_header_extension.h"
 
 namespace VoctaRTC {

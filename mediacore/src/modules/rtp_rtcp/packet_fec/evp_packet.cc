@@ -1,7 +1,7 @@
 #include "modules/rtp_rtcp/packet_fec/evp_packet.h"
 
-#include "modules/rtp_rtcp/byte_order.h"
-#include "modules/rtp_rtcp/rtp_rtcp_defines.h"
+#include "common_rtp/byte_order.h"
+#include "common_rtp/rtp_records.h"
 #include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {

@@ -7,12 +7,12 @@
 #include <optional>
 #include <span>
 
+#include "common_rtp/rtp_records.h"
 #include "modules/rtp_rtcp/back_channel/bc_manager.h"
 #include "modules/rtp_rtcp/packet_fec/frame_queue.h"
 #include "modules/rtp_rtcp/packet_fec/packet_window.h"
 #include "modules/rtp_rtcp/packet_fec/picture_reporter.h"
 #include "modules/rtp_rtcp/packet_fec/rate_meter.h"
-#include "modules/rtp_rtcp/rtp_records.h"
 #include "system_wrappers/threads/event_wrapper.h"
 #include "system_wrappers/threads/thread_wrapper.h"
 

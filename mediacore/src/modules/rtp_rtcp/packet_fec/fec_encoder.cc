@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "common_rtp/random.h"
 #include "modules/rtp_rtcp/packet_fec/packet_code.h"
-#include "modules/rtp_rtcp/random.h"
 #include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {

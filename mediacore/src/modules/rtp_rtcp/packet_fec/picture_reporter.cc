@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "modules/rtp_rtcp/byte_order.h"
+#include "common_rtp/byte_order.h"
 
 namespace VoctaRTC {
 

@@ -5,7 +5,7 @@
 #include <map>
 #include <memory>
 
-#include "modules/rtp_rtcp/rtp_records.h"
+#include "common_rtp/rtp_records.h"
 #include "system_wrappers/threads/module.h"
 
 namespace VoctaRTC {

@@ -1,7 +1,7 @@
 #include <algorithm>
 
+#include "common_rtp/random.h"
 #include "modules/rtp_rtcp/formats/rtp_utility.h"
-#include "modules/rtp_rtcp/random.h"
 #include "modules/rtp_rtcp/sender/rtp_sender.h"
 #include "system_wrappers/clock.h"
 #include "system_wrappers/logging/trace.h"

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "modules/rtp_rtcp/random.h"
+#include "common_rtp/random.h"
 #include "system_wrappers/logging/trace.h"
 
 namespace VoctaRTC {

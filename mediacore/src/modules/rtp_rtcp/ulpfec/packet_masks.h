@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 
-#include "modules/rtp_rtcp/rtp_records.h"
+#include "common_rtp/rtp_records.h"
 
 namespace VoctaRTC::internal {
 

@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
+#include "common_rtp/rtp_records.h"
 #include "common_video/video_codec.h"
-#include "modules/rtp_rtcp/rtp_records.h"
 
 // What the video codecs and the coding module hand to each other.
 namespace VoctaRTC {

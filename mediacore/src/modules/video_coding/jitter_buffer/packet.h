@@ -4,8 +4,8 @@
 #include <optional>
 #include <span>
 
+#include "common_rtp/rtp_records.h"
 #include "common_video/video_codec.h"
-#include "modules/rtp_rtcp/rtp_records.h"
 
 namespace VoctaRTC {
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "modules/video_coding/jitter_buffer/packet.h"
-#include "modules/video_coding/video_coding_defines.h"
+#include "modules/video_coding/shared/video_coding_defines.h"
 
 namespace VoctaRTC {
 

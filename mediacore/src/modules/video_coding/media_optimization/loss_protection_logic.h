@@ -5,7 +5,7 @@
 
 #include "modules/video_coding/media_optimization/exp_filter.h"
 #include "modules/video_coding/media_optimization/protection_methods.h"
-#include "modules/video_coding/recent_maximum.h"
+#include "modules/video_coding/shared/recent_maximum.h"
 
 namespace VoctaRTC::media_optimization {
 

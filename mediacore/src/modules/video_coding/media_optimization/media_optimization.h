@@ -8,7 +8,7 @@
 #include "modules/video_coding/media_optimization/loss_protection_logic.h"
 #include "modules/video_coding/media_optimization/qm_resolution.h"
 #include "modules/video_coding/media_optimization/rate_meters.h"
-#include "modules/video_coding/video_coding_defines.h"
+#include "modules/video_coding/shared/video_coding_defines.h"
 #include "system_wrappers/clock.h"
 #include "system_wrappers/threads/critical_section_wrapper.h"
 

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "modules/video_coding/codecs/layer_rates.h"
-#include "modules/video_coding/video_coding_defines.h"
+#include "modules/video_coding/shared/video_coding_defines.h"
 
 namespace VoctaRTC {
 namespace {

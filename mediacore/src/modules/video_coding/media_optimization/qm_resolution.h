@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <deque>
 
-#include "modules/rtp_rtcp/rtp_records.h"
+#include "common_rtp/rtp_records.h"
 #include "modules/video_coding/media_optimization/qm_method.h"
 
 namespace VoctaRTC {

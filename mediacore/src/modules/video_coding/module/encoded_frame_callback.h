@@ -4,7 +4,7 @@
 
 #include "modules/video_coding/codecs/video_encoder.h"
 #include "modules/video_coding/media_optimization/media_optimization.h"
-#include "modules/video_coding/video_coding_defines.h"
+#include "modules/video_coding/shared/video_coding_defines.h"
 #include "system_wrappers/threads/critical_section_wrapper.h"
 
 namespace VoctaRTC {

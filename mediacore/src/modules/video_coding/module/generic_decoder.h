@@ -6,9 +6,9 @@
 
 #include "modules/video_coding/codecs/video_decoder.h"
 #include "modules/video_coding/jitter_buffer/encoded_frame.h"
+#include "modules/video_coding/shared/video_coding_defines.h"
 #include "modules/video_coding/timing/timestamp_map.h"
 #include "modules/video_coding/timing/timing.h"
-#include "modules/video_coding/video_coding_defines.h"
 
 namespace VoctaRTC {
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "modules/video_coding/recent_maximum.h"
+#include "modules/video_coding/shared/recent_maximum.h"
 
 namespace VoctaRTC {
 

@@ -5,7 +5,7 @@
 #include "codecs/isac/float/encoder/stored_encoding.h"
 #include "codecs/isac/float/signal/lattice.h"
 #include "codecs/isac/format/frame_clock.h"
-#include "modules/audio_processing/speech_analysis/speech_analysis.h"
+#include "common_audio/speech_analysis/speech_analysis.h"
 
 struct IsacLowerBandEncoder : isac::FrameClock {
   IsacBitStream bitStream;

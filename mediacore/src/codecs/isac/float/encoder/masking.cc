@@ -6,7 +6,7 @@
 
 #include "codecs/isac/float/signal/filters.h"
 #include "codecs/isac/float/signal/matrix.h"
-#include "modules/audio_processing/speech_analysis/speech_analysis.h"
+#include "common_audio/speech_analysis/speech_analysis.h"
 
 using namespace isac;
 

@@ -4,7 +4,7 @@
 #include "codecs/isac/float/encoder/masking.h"
 #include "codecs/isac/float/encoder/stored_encoding.h"
 #include "codecs/isac/float/signal/lattice.h"
-#include "modules/audio_processing/speech_analysis/speech_analysis.h"
+#include "common_audio/speech_analysis/speech_analysis.h"
 
 struct IsacUpperBandEncoder {
   // The whole band isn't split, so it waits for as long as a split delays the lower band.

@@ -1,8 +1,8 @@
 #include "codecs/isac/float/signal/filters.h"
 
 #include "codecs/isac/format/constants.h"
-#include "modules/audio_processing/speech_analysis/inner_loops.h"
-#include "modules/audio_processing/speech_analysis/speech_analysis.h"
+#include "common_audio/speech_analysis/inner_loops.h"
+#include "common_audio/speech_analysis/speech_analysis.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "modules/rtp_rtcp/rtp_records.h"
+#include "common_rtp/rtp_records.h"
 
 namespace VoctaRTC {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <atomic>
 
+#include "common_rtp/random.h"
 #include "common_video/scaler.h"
 #include "common_video/video_mode.h"
-#include "modules/rtp_rtcp/random.h"
 #include "system_wrappers/config.h"
 #include "system_wrappers/logging/event_tracer.h"
 #include "system_wrappers/logging/jtag.h"

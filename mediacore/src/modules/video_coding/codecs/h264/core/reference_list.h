@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "modules/video_coding/codecs/h264/marking.h"
+#include "modules/video_coding/codecs/h264/parser/marking.h"
 
 namespace VoctaRTC {
 

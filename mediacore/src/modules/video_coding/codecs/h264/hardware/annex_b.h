@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "modules/rtp_rtcp/rtp_records.h"
+#include "common_rtp/rtp_records.h"
 #include "system_wrappers/scoped_cf_type.h"
 
 // Between the network's form of H.264, Annex B, with a start code before each unit, and the platform's, AVCC,

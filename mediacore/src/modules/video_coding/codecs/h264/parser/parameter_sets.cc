@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "modules/video_coding/codecs/h264/marking.h"
+#include "modules/video_coding/codecs/h264/parser/marking.h"
 
 namespace VoctaRTC {
 namespace {

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "modules/rtp_rtcp/rtp_records.h"
+#include "common_rtp/rtp_records.h"
 #include "modules/video_coding/codecs/h264/parser/picture_buffer.h"
 #include "modules/video_coding/codecs/h264/parser/reference_sei.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "modules/video_coding/codecs/h264/marking.h"
+#include "modules/video_coding/codecs/h264/parser/marking.h"
 #include "modules/video_coding/codecs/h264/parser/nal_unit.h"
 
 namespace VoctaRTC {

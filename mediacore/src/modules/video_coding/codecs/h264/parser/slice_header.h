@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "modules/video_coding/codecs/h264/marking.h"
+#include "modules/video_coding/codecs/h264/parser/marking.h"
 #include "modules/video_coding/codecs/h264/parser/parameter_sets.h"
 
 namespace VoctaRTC {

@@ -2,10 +2,10 @@
 
 #include <cstdint>
 
+#include "common_rtp/rtp_records.h"
 #include "common_video/i420_video_frame.h"
 #include "common_video/video_codec.h"
-#include "modules/rtp_rtcp/rtp_records.h"
-#include "modules/video_coding/video_file_callback.h"
+#include "modules/video_coding/shared/video_file_callback.h"
 
 // The results and settings of the video coding module, and the callbacks through which it reports.
 namespace VoctaRTC {

@@ -12,6 +12,14 @@ inline constexpr size_t kRtpHeaderSize = 12;  // without CSRCs and extensions
 inline constexpr size_t kRtpCsrcSize = 15;    // the most CSRCs that a header holds
 inline constexpr int32_t kVideoPayloadTypeFrequency = 90000;
 
+// Bits of the first two bytes of an RTP header.
+inline constexpr uint8_t kRtpVersionMask = 0xC0;
+inline constexpr uint8_t kRtpVersion2 = 0x80;
+inline constexpr uint8_t kRtpPaddingBit = 0x20;
+inline constexpr uint8_t kRtpExtensionBit = 0x10;
+inline constexpr uint8_t kRtpMarkerBit = 0x80;
+inline constexpr uint8_t kRtpPayloadTypeMask = 0x7F;
+
 // What an encoded frame is.
 enum FrameType : int32_t {
   kFrameEmpty = 0,

@@ -1,4 +1,4 @@
-#include "voice_engine/statistics.h"
+#include "voice_engine/shared/statistics.h"
 
 namespace VoctaRTC {
 

@@ -1,4 +1,4 @@
-#include "modules/audio_processing/speech_analysis/speech_analysis.h"
+#include "common_audio/speech_analysis/speech_analysis.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

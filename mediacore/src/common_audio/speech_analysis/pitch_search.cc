@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "modules/audio_processing/speech_analysis/inner_loops.h"
-#include "modules/audio_processing/speech_analysis/speech_analysis.h"
+#include "common_audio/speech_analysis/inner_loops.h"
+#include "common_audio/speech_analysis/speech_analysis.h"
 
 using namespace speech_analysis;
 

@@ -1,5 +1,5 @@
-#include "modules/audio_processing/speech_analysis/inner_loops.h"
-#include "modules/audio_processing/speech_analysis/speech_analysis.h"
+#include "common_audio/speech_analysis/inner_loops.h"
+#include "common_audio/speech_analysis/speech_analysis.h"
 
 using namespace speech_analysis;
 
