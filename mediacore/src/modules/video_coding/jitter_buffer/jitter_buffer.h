@@ -35,9 +35,9 @@ struct NackLimits {
 // as soon as it is complete, even after a gap; but the decoder is only woken for one that continues what it
 // has, so that what is missing before another may still come while the decoder waits.
 //
-// So "the next frame" is five things, from the strictest to the loosest. Of VCMDecodingState: IsNextFrame, no
-// packet lies between it and the last one; ContinuousFrame, the decoder has the pictures that it builds on.
-// Of the frames here: NextIntactTimestamp, the oldest that is complete and for which nothing earlier may
+// So "the next frame" has five meanings, from the strictest to the loosest. Of VCMDecodingState: IsNextFrame,
+// no packet lies between it and the last one; ContinuousFrame, the decoder has the pictures that it builds
+// on. Of the frames here: NextIntactTimestamp, the oldest that is complete and for which nothing earlier may
 // still come, or else a later key frame; NextCompleteTimestamp, the oldest if it is complete, even after a
 // gap; NextMaybeIncompleteTimestamp, the oldest as it is.
 //

@@ -209,9 +209,8 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
   if (frame.IsZeroSize()) return kCodecParameterError;
   // The two modes have different bitstreams.
   if (g_tv_fec != steering_.has_value() && Start() != kCodecOk) return kCodecError;
-  // Another size makes it a key frame, which needs the protection of one, unless frames carry their size:
-  // sizes change on narrow lines, and one that is lost there leaves the receiver without pictures for
-  // seconds.
+  // Unless frames carry their size, a picture of another size becomes a key frame, and needs the protection
+  // of one: sizes change on narrow lines, and a key frame that is lost there stops the pictures for seconds.
   const bool resized = frame.width() != codec_.width || frame.height() != codec_.height;
   const bool carries_size = CurrentMode() == vp8::StreamMode::kFeedbackWithSizes;
   const bool starts_over = resized && !(carries_size && main_->Fits(frame.width(), frame.height()));

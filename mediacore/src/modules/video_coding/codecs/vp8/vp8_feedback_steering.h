@@ -71,8 +71,9 @@ class VP8FeedbackSteering {
   std::optional<int64_t> window_start_ms_;
   int frames_in_window_ = 0;
   int good_in_window_ = 0;
-  // Of the last one. It begins as if all had been good, for a line that is too narrow for the first pictures
-  // never fills a window, and each picture that is too many makes it worse.
+  // Of the last window. The frame rate is held unless this is 0. It begins as if all had been good: a line
+  // that is too narrow for the first pictures may never fill a window, and more pictures would only lengthen
+  // the queue.
   int good_percent_ = 100;
 
   int video_kbps_;   // of delta frames

@@ -39,7 +39,7 @@ class EncoderCore {
     int target_kbps = 0;
     double frame_rate = 12;
     // Key frames alone are sent, a few in a second: they say nothing of the rate, and would drain the buffer.
-    // Whoever then comes would see four pictures a second at first.
+    // A receiver that joined later would then see four pictures a second at first.
     bool handshake = false;
     bool largest_size = false;  // a request for a larger one would be in vain
   };

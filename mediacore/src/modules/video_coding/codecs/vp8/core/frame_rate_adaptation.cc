@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
 
 namespace VoctaRTC::vp8 {
 namespace {
@@ -31,8 +30,8 @@ constexpr Rung kRungs[] = {
 };
 
 FrameRateAdaptation::Decision TradeRateForSize(double rate, const FrameRateAdaptation::Frame& frame) {
-  // Any other size takes the next rung above it, for most are none of these, and would be kept whatever the
-  // line carries. It may be rounded up a little.
+  // Most sizes are none of these. They take the next rung above, or they would be kept whatever the line
+  // carries. A size may be rounded up a little.
   const auto rung = std::ranges::find_if(
       kRungs, [&](const Rung& candidate) { return frame.pixels <= 1.05 * candidate.pixels; });
   if (rung == std::end(kRungs)) return {.frame_rate = std::max(rate, 1.0)};
@@ -43,7 +42,7 @@ FrameRateAdaptation::Decision TradeRateForSize(double rate, const FrameRateAdapt
   const int down = std::ranges::count_if(rung->down_below, [&](double limit) { return rate < limit; });
   rate += kRatePerStep * (down - up);
   if (up > 0) return {.frame_rate = std::min(rate, kMaxRate), .resize_step = up};
-  if (down == 0 && frame.pixels == std::rbegin(kRungs)->pixels) rate = std::min(rate, kMaxRate);
+  if (down == 0 && frame.pixels == rung->pixels) rate = std::min(rate, kMaxRate);
   return {.frame_rate = rate < kMinRate + 0.01 ? kMinRate : rate, .resize_step = -down};
 }
 

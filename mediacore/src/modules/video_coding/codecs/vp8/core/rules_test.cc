@@ -83,7 +83,7 @@ TEST(FrameRateAdaptationTest, TradesFrameRateForSizeInItsFourAreas) {
     bool largest = false;
     int q = 40;  // a fine one also raises the frame rate by 1.5
   };
-  constexpr Case kCases[] = {{57600, 15, 15, 0, true},
+  constexpr Case kCases[] = {{57600, 20, 15, 0, true},
                              {57600, 3, 7, -1, true},
                              {320 * 240, 6, 10, -1, true},
                              {28672, 9.5, 7, 1, false, 18},
