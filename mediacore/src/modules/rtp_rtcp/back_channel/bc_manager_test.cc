@@ -137,7 +137,7 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
     uint32_t estimate;
     int deviation_percent = 0;
   } cases[] = {{0.1, 101, 50, 255},     {0.1, 100, 50, 400},     {0.05, 101, 50, 400},
-               {0.9, 0, 401, 255},      {0.9, 0, 400, 400},      {0.7, 0, 401, 400},
+               {0.31, 0, 401, 255},     {0.31, 0, 400, 400},     {0.3, 0, 401, 400},
                {0, 100, 101, 255, -16}, {0, 100, 101, 400, -15}, {0, 100, 100, 400, -16}};
   for (const auto& row : cases) {
     manager_.Reset();
@@ -150,6 +150,13 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
             .delay_trend_ms = -row.grown_ms});
     EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), row.estimate)
         << row.loss << " " << row.grown_ms << " " << row.round_trip_ms;
+  }
+  // On a narrow line it doesn't wait for losses.
+  for (const auto& [before, after] : {std::pair{299u, 105u}, {300u, 300u}}) {
+    manager_.SetEstMaxVideoBandwidth(before);
+    MeasureRoundTrips(1, 201);
+    Decide({.bandwidth_kbps = 150, .delay_trend_ms = -201});
+    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), after);
   }
 }
 
@@ -166,13 +173,14 @@ TEST_F(BcManagerTest, TellsAFullLineWithoutAQueueFromALossyOne) {
   EXPECT_GT(estimate_on([](int sent) { return sent % 20 ? 0.25 : 0.15; }), 300u);
 }
 
-TEST_F(BcManagerTest, TakesADelayAsNormalAtALowRate) {
-  Decide({.bandwidth_kbps = 300});
-  MeasureRoundTrips(16, 500);
-  manager_.SetEstMaxVideoBandwidth(128);
-  for (const uint32_t estimate : {128, 145}) {
-    Decide({.bandwidth_kbps = 100, .delay_trend_ms = -300});
-    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), estimate);
+TEST_F(BcManagerTest, TakesADelayAsNormalOnlyAtTheLeastRate) {
+  for (const auto& [before, after] : {std::pair{49u, 64u}, {50u, 50u}}) {
+    manager_.Reset();
+    Decide({.bandwidth_kbps = 300});
+    MeasureRoundTrips(16, 500);
+    manager_.SetEstMaxVideoBandwidth(before);
+    for (int report = 0; report < 2; ++report) Decide({.bandwidth_kbps = 40, .delay_trend_ms = -300});
+    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), after);
   }
 }
 
@@ -243,6 +251,15 @@ TEST_F(BcManagerTest, ABroadcastFitsIntoALineTooNarrowForIt) {
     Decide(step.report);
     EXPECT_EQ(manager_.GetTargetSendRate(), step.send_rate);
   }
+}
+
+TEST_F(BcManagerTest, ABroadcastGivesWayToHeavyLossesWithoutADelay) {
+  profile::SetProfile(R"({"audioEngine":{"applicationMode":1}})");
+  Decide({.bandwidth_kbps = 300});
+  Decide({.bandwidth_kbps = 80, .loss = 0.3});
+  EXPECT_EQ(manager_.GetTargetSendRate(), 216u);
+  Decide({.bandwidth_kbps = 60, .loss = 0.31});
+  EXPECT_EQ(manager_.GetTargetSendRate(), 44u);
 }
 
 TEST_F(BcManagerTest, ABroadcastHoldsPicturesBackWhileTheLineIsBusy) {

@@ -33,8 +33,6 @@ class RoundTripDelay {
   bool IsSpike() const { return HasAverage() && latest_ > 600 && 4 * average_ < latest_; }
 
   int64_t latest() const { return latest_; }
-  // What the way takes without a queue, as far as frames that had it to themselves tell.
-  int64_t usual() const { return usual_; }
   int64_t average() const { return average_; }
   int64_t long_term() const { return long_term_; }
   int64_t minimum() const { return minimum_; }
@@ -56,7 +54,7 @@ class RoundTripDelay {
   uint32_t newest_encode_time_ = 0;
   uint32_t encoded_frame_ = 0;  // the latest
   uint32_t lone_frame_ = 0;     // the latest that had no other before it on the way
-  int64_t usual_ = 0;
+  int64_t usual_ = 0;           // without a queue, as far as frames that had the way to themselves tell
   int64_t latest_ = 0;
   int64_t average_ = 0;
   int64_t long_term_ = 0;

@@ -1,9 +1,9 @@
 #include "modules/rtp_rtcp/back_channel/send_rate_control.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <limits>
 #include <span>
+#include <utility>
 
 #include "common_video/video_mode.h"
 #include "profile/device_profile.h"
@@ -19,6 +19,7 @@ constexpr int64_t kMinProtectedVideoBps = 65000;
 constexpr double kHeavyLoss = 0.2;
 constexpr double kOverflowLoss = 0.03;
 constexpr int64_t kFullQueueMs = 100;
+constexpr int64_t kNarrowEstimate = 300;
 constexpr int32_t kFillingPercent = 15;
 constexpr double kOverloadLoss = 0.3;
 constexpr int64_t kLongRoundTripMs = 400;
@@ -32,6 +33,7 @@ bool IsBroadcast() { return get(profile::kApplicationMode) == kApplicationModeLi
 int64_t UsedPartOf(int64_t estimate) {
   return static_cast<int64_t>(static_cast<float>(estimate) * kUsedShare);
 }
+int64_t LeastEstimate(bool tovu_app) { return tovu_app ? 35 : 49; }
 int64_t EstimateFor(int64_t rate) { return static_cast<int64_t>(static_cast<float>(rate) / kUsedShare); }
 
 // In both tables the first row that fits counts. The excess is that of the delay trend over its minimum.
@@ -110,6 +112,7 @@ void SendRateControl::Reset(int64_t now_ms) {
 }
 
 void SendRateControl::OnReport(const NetworkReport& report) {
+  RaiseLeastDelays();
   // The first one measures little more than a key frame.
   if (!first_check && report.loss < 1) {
     loss_trend.Add(report.bandwidth_kbps / (1 - report.loss), report.loss);
@@ -123,6 +126,13 @@ void SendRateControl::OnReport(const NetworkReport& report) {
   network.min_delay_trend = std::min(network.min_delay_trend, network.delay_trend);
 }
 
+// A delay that lasts is the way's own, or comes from clocks that drift. With a few losses such a line would
+// pass for full from then on. A queue of ours is emptied long before it counts as normal.
+void SendRateControl::RaiseLeastDelays() {
+  network.min_delay_trend = RaisedTo(network.delay_trend, network.min_delay_trend);
+  round_trip.RaiseMinimum();
+}
+
 BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, int64_t now_ms) {
   const bool tovu_app = get(profile::kTovuApp);
   const int64_t low_stream_share = with_low_stream ? kLowStreamShare : 0;
@@ -133,12 +143,11 @@ BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, 
     FollowDelay();
     BoundByReport(tovu_app);
   }
-  RebaseDelayWhenLow(pixels, tovu_app);
+  RebaseDelayWhenLow(tovu_app);
   ApplyCap(pixels, low_stream_share, tovu_app);
   if (IsBroadcast()) ApplyBroadcastFloor(pixels, low_stream_share, now_ms);
   target_send_rate = std::max<int64_t>(UsedPartOf(estimate) - Headroom() - low_stream_share, 0);
   RestoreAndSave();
-  RaiseLeastDelays();
   return ShareWithParity();
 }
 
@@ -152,17 +161,20 @@ void SendRateControl::StartEstimate() {
 
 // The delay's tables lower the rate once pictures have waited for half a second, and never where the queue is
 // shorter: by then a narrow line has lost half of the voice. A full queue shows in these ways:
-// - Packets are lost and the delay has grown. Either alone may be the way's own.
+// - The delay has grown and packets are lost. Either alone may be the way's own. On a narrow line, late
+//   confirmations are enough: once packets are lost there, no picture comes for seconds.
 // - Pictures arrive more slowly than they were captured, and are confirmed late. That shows a line that has
 //   just narrowed in the first report, and isn't mere jitter.
 // - Losses grow with what is sent, where the queue is too short to show in the delay.
-// - Losses are very heavy on a long way, where it was full from the start.
+// - Losses are very heavy on a long way, where it was full from the start, or in a broadcast: there what is
+//   lost is sent again, so the losses stay, and no picture gets through.
 bool SendRateControl::IsFull() const {
   const bool waits = round_trip.latest() > round_trip.minimum() + kFullQueueMs;
-  return (network.smoothed_loss > kOverflowLoss && DelayExcess() > kFullQueueMs) ||
+  const bool loses = network.smoothed_loss > kOverflowLoss;
+  return (DelayExcess() > kFullQueueMs && (loses || (waits && estimate < kNarrowEstimate))) ||
          (network.rate_deviation < -kFillingPercent && waits) ||
          (network.last_loss > kOverflowLoss && loss_trend.FollowsRate()) ||
-         (network.smoothed_loss > kOverloadLoss && round_trip.latest() > kLongRoundTripMs);
+         (network.last_loss > kOverloadLoss && (IsBroadcast() || round_trip.latest() > kLongRoundTripMs));
 }
 
 void SendRateControl::FollowDelay() {
@@ -183,16 +195,13 @@ void SendRateControl::BoundByReport(bool tovu_app) {
   }
   // What a full line has to give goes to the voice first.
   if (is_full) estimate = std::min(estimate, network.bandwidth - kVoiceRate);
-  estimate = std::max<int64_t>(estimate, tovu_app ? 35 : 49);
+  estimate = std::max(estimate, LeastEstimate(tovu_app));
 }
 
-// A delay at so low a rate isn't of our making: it becomes the new normal. Only a full line brings a
-// broadcast below its least rate, and must still be known for one then.
-void SendRateControl::RebaseDelayWhenLow(int32_t pixels, bool tovu_app) {
-  int64_t low = pixels < 640 * 360 ? 49 : 199;
-  if (tovu_app) low = 35;
-  if (pixels > kVgaPixels) low = 399;
-  if (estimate > low || (IsBroadcast() && (is_full || below_floor))) return;
+// A delay at the least rate isn't of our making: it becomes the new normal. At a higher one it may still be
+// the queue of a narrow line, which would go unnoticed.
+void SendRateControl::RebaseDelayWhenLow(bool tovu_app) {
+  if (estimate > LeastEstimate(tovu_app)) return;
   network.min_delay_trend = network.delay_trend;
   round_trip.Rebase();
 }
@@ -223,13 +232,6 @@ void SendRateControl::RestoreAndSave() {
   }
   settings.saved_target_send_rate = target_send_rate;
   settings.saved_bandwidth = estimate;
-}
-
-// A delay that lasts is the way's own, or comes from clocks that drift. A queue of ours is emptied sooner
-// than it would pass for that.
-void SendRateControl::RaiseLeastDelays() {
-  network.min_delay_trend = RaisedTo(network.delay_trend, network.min_delay_trend);
-  round_trip.RaiseMinimum();
 }
 
 BandwidthDecision SendRateControl::ShareWithParity() {

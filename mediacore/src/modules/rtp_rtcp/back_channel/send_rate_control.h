@@ -70,14 +70,14 @@ struct SendRateControl {
   // Whether the line carries less than is sent.
   bool IsFull() const;
 
+  void RaiseLeastDelays();
   void StartEstimate();
   void FollowDelay();
   void BoundByReport(bool tovu_app);
-  void RebaseDelayWhenLow(int32_t pixels, bool tovu_app);
+  void RebaseDelayWhenLow(bool tovu_app);
   void ApplyCap(int32_t pixels, int64_t low_stream_share, bool tovu_app);
   void ApplyBroadcastFloor(int32_t pixels, int64_t low_stream_share, int64_t now_ms);
   void RestoreAndSave();
-  void RaiseLeastDelays();
   BandwidthDecision ShareWithParity();
 };
 
