@@ -35,6 +35,7 @@ class Wire final : public ChETransport {
   int SendPacket(const void* packet, uint16_t length, uint32_t payload_type, SpeechFlag speech,
                  uint32_t timestamp) override {
     ++packets;
+    if (speech == kSpeech) ++speech_packets;
     if (lose_every > 0 && packets % lose_every == 0) {
       ++sequence_number_;
       return 0;
@@ -46,6 +47,7 @@ class Wire final : public ChETransport {
   }
 
   int packets = 0;
+  int speech_packets = 0;
   int lose_every = 0;
 
  private:
@@ -85,11 +87,20 @@ class CallTest : public testing::Test {
     }
     return heard;
   }
+  // Plays three seconds of 700 Hz to one of them, and sends it.
+  void StartSong(TestEngine& engine, bool replace = false) {
+    AudioFileWriterWave writer;
+    ASSERT_TRUE(writer.AudioFileOpen(song_.path(), TestDevice::kSampleRateHz, 1));
+    for (int i = 0; i < 300; ++i) writer.AudioFileWrite(Tone(700, i).data());
+    writer.AudioFileClose();
+    ASSERT_EQ(engine->base.StartRenderFarendAudioFile(song_.path(), 1, true, replace), 3000);
+  }
 
   TestEngine speaker_;
   TestEngine listener_;
   Wire wire_{7, listener_};
   int now_ = 0;
+  const TestFile song_{"song.wav"};
 };
 
 TEST_F(CallTest, EveryCodecCarriesTheVoice) {
@@ -129,6 +140,36 @@ TEST_F(CallTest, RedundantPacketsAreUnderstood) {
     EXPECT_GT(ShareOfTone(heard, hz, TestDevice::kSampleRateHz), 0.15) << hz;
 }
 
+TEST_F(CallTest, SilenceIsLeftOutButNothingOfASong) {
+  StartCall("OPUS");
+  ASSERT_EQ(speaker_->codec.SetDtxMode(kDtxMode2), 0);
+  // Of two seconds in which nobody speaks, in percent. The first half second is for the change.
+  const auto sent = [&] {
+    int before = 0;
+    for (int i = 0; i < 200; ++i) {
+      if (i == 50) before = wire_.speech_packets;
+      speaker_.device().Play();
+      Step(0);
+    }
+    return (wire_.speech_packets - before) * 100 / 75;
+  };
+  for (const char* name : {"RYXA", "OQTA", "SILKWB"}) {
+    for (const bool replace : {false, true}) {
+      SCOPED_TRACE(std::string(name) + (replace ? " instead of the voice" : " with the voice"));
+      ASSERT_EQ(speaker_->codec.SetSendCodec(CodecNamed(name)), 0);
+      ASSERT_EQ(speaker_->codec.SetVADStatus(true, kVadAggressive, false), 0);
+      StartSong(speaker_, replace);
+      speaker_->base.SetRenderFarendAudioFileVolume(3);  // each codec takes the quiet note for noise
+      EXPECT_EQ(sent(), 100);
+      ASSERT_EQ(speaker_->base.PauseRenderFarendAudioFile(true), 0);
+      EXPECT_EQ(sent(), 0);
+      ASSERT_EQ(speaker_->base.PauseRenderFarendAudioFile(false), 0);
+      sent();  // until its end
+      EXPECT_EQ(sent(), 0);
+    }
+  }
+}
+
 class SpeakerReports final : public ChENetEQ {
  public:
   int GetJitterStatistics(uint32_t, const JitterStatistics&) override { return 0; }
@@ -164,14 +205,6 @@ TEST_F(CallTest, ReportsTheOwnVolume) {
 
 class CallRecordingTest : public CallTest {
  protected:
-  // Plays a tone of 700 Hz to the listener and sends it.
-  void StartSong() {
-    AudioFileWriterWave writer;
-    ASSERT_TRUE(writer.AudioFileOpen(song_.path(), TestDevice::kSampleRateHz, 1));
-    for (int i = 0; i < 300; ++i) writer.AudioFileWrite(Tone(700, i).data());
-    writer.AudioFileClose();
-    ASSERT_EQ(listener_->base.StartRenderFarendAudioFile(song_.path(), 1, true, false), 3000);
-  }
   static std::vector<int16_t> Read(const TestFile& file) {
     AudioFileReaderMac reader;
     EXPECT_TRUE(reader.AudioFileOpen(file.path()));
@@ -182,14 +215,11 @@ class CallRecordingTest : public CallTest {
     while (reader.AudioFileRead(block.data())) samples.insert(samples.end(), block.begin(), block.end());
     return samples;
   }
-
- private:
-  const TestFile song_{"song.wav"};
 };
 
 TEST_F(CallRecordingTest, HoldsBothSidesAndASentSongOnce) {
   StartCall("OPUS");
-  StartSong();
+  StartSong(listener_);
   const TestFile call("call.wav");
   const TestFile near_end("near.wav");
   const TestFile far_end("far.wav");
@@ -222,7 +252,7 @@ TEST_F(CallRecordingTest, HoldsBothSidesAndASentSongOnce) {
 
 TEST_F(CallRecordingTest, OfTheFarEndAloneHoldsASentSong) {
   StartCall("OPUS");
-  StartSong();
+  StartSong(listener_);
   const TestFile far_end("far.wav");
   ASSERT_EQ(listener_->base.StartFarEndRecording(far_end.path()), 0);
   for (int i = 0; i < 200; ++i) {
@@ -237,7 +267,7 @@ TEST_F(CallRecordingTest, GoesOnWithoutTheMicrophone) {
   StartCall("OPUS");
   const TestFile call("call.wav");
   ASSERT_EQ(listener_->base.StartCallRecording(call.path()), 0);
-  StartSong();
+  StartSong(listener_);
   Talk(200);
   listener_->base.StopCallRecording();
   EXPECT_GT(Read(call).size(), 180u * 320);

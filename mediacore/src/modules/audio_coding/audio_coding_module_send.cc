@@ -58,6 +58,7 @@ int32_t AudioCodingModuleImpl::Add10MsData(const AudioFrame& frame) {
         send_codec_.channels == 1 && (!secondary_encoder_ || secondary_send_codec_.channels == 1);
     converted = input_converter_.Convert(frame, send_codec_.frequency, to_mono);
     if (converted == nullptr) return Fail("Cannot add 10 ms audio, resampling failed");
+    encoder->SendAll(frame.vad_activity_ == AudioFrame::kVadActive);
     if (Add10MsTo(*encoder, send_codec_.channels, *converted) < 0) return -1;
     if (secondary_encoder_ &&
         Add10MsTo(*secondary_encoder_, secondary_send_codec_.channels, *converted) < 0) {

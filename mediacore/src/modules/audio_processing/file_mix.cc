@@ -72,6 +72,7 @@ void FileMix::Apply(AudioFrame& frame, bool stereo_codec) {
   } else {
     SaturateAddS16(samples.data(), converted_.data(), samples.size());
   }
+  frame.vad_activity_ = AudioFrame::kVadActive;  // the encoder leaves out nothing of it
 }
 
 }  // namespace VoctaRTC

@@ -115,16 +115,13 @@ int32_t ACMOQTA::InternalCreateEncoder() {
   return 0;
 }
 
-int32_t ACMOQTA::InternalInitEncoder(const VrtcACMCodecParams& params) {
-  return VoctaRtcOqta_EncoderInit(encoder_.get(), dtx_on_);
-}
-
 int32_t ACMOQTA::InternalEncode(std::span<const int16_t> frame, std::span<uint8_t> payload) {
+  VoctaRtcOqta_EncoderInit(encoder_.get(), dtx_on_ && !sends_all_);
   int16_t refresh;
   const int length = VoctaRtcOqta_Encode(encoder_.get(), frame.data(), Count(frame), kMaxPayloadBytes,
                                          payload.data(), &refresh);
   if (length < 0) return Fail("InternalEncode: error in encode for OQTA");
-  dtx_package_status_ = refresh != 0 ? kRefresh : length == 0 ? kEmpty : kNormal;
+  dtx_package_status_ = refresh != 0 && !sends_all_ ? kRefresh : length == 0 ? kEmpty : kNormal;
   return length;
 }
 
@@ -135,16 +132,12 @@ int32_t ACMOQTA::SetBitRateSafe(int32_t bit_rate) {
 }
 
 int32_t ACMOQTA::EnableDTX() {
-  if (dtx_on_) return 0;
   if (encoder_ == nullptr) return -1;
-  if (VoctaRtcOqta_EncoderInit(encoder_.get(), 1) < 0) return Fail("Cannot enable DTX for Oqta");
   dtx_on_ = true;
   return 0;
 }
 
 int32_t ACMOQTA::DisableDTX() {
-  if (!dtx_on_ || encoder_ == nullptr) return 0;
-  if (VoctaRtcOqta_EncoderInit(encoder_.get(), 0) != 0) return Fail("Cannot disable DTX for Oqta");
   dtx_on_ = false;
   return 0;
 }

@@ -94,7 +94,6 @@ class ACMOQTA : public ACMGenericCodec {
     VoctaRtcOqta_FreeEncoder(static_cast<OqtaEncoderInst*>(instance));
   }
   int32_t InternalCreateEncoder() override;
-  int32_t InternalInitEncoder(const VrtcACMCodecParams& params) override;
   void InternalDestructEncoder() override { encoder_.reset(); }
   int32_t InternalEncode(std::span<const int16_t> frame, std::span<uint8_t> payload) override;
   // Counts from the next time that the encoder is created.

@@ -236,7 +236,7 @@ int32_t ACMGenericCodec::Encode(std::span<uint8_t> payload, uint32_t* timestamp,
   *timestamp = FirstTimestamp();
   const auto frame = std::span<const int16_t>(samples_).first(SamplesPerFrame());
   const auto start = frame.first(FirstVadPart(frame.size(), SamplesPer10Ms()));
-  const bool speech = HasSpeech(start);
+  const bool speech = HasSpeech(start) || sends_all_;
   const bool as_noise = !speech && cng_encoder_ != nullptr;
   int32_t length;
   if (as_noise) {
@@ -288,6 +288,11 @@ int32_t ACMGenericCodec::SetBitRateSafe(int32_t bit_rate) {
 int32_t ACMGenericCodec::SetVAD(bool* dtx_on, bool* vad_on, ACMVADMode mode) {
   const std::scoped_lock lock(*codec_lock_);
   return SetVADSafe(dtx_on, vad_on, mode);
+}
+
+void ACMGenericCodec::SendAll(bool all) {
+  const std::scoped_lock lock(*codec_lock_);
+  sends_all_ = all;
 }
 
 int32_t ACMGenericCodec::SetVADSafe(bool* dtx_on, bool* vad_on, ACMVADMode mode) {

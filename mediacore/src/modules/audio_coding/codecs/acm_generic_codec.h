@@ -58,6 +58,8 @@ class ACMGenericCodec {
   int32_t SetBitRate(int32_t bit_rate);
   // DTX brings VAD with it. The flags come back as they were really set.
   int32_t SetVAD(bool* dtx_on, bool* vad_on, ACMVADMode mode);
+  // Whether DTX must leave nothing out for now: it takes the long notes of a song for silence.
+  void SendAll(bool all);
 
   // For the trace.
   void SetUniqueID(int32_t id) { trace_id_ = id; }
@@ -110,6 +112,7 @@ class ACMGenericCodec {
   const CodecInst codec_;      // as the table has it
   VrtcACMCodecParams params_;  // of the last initialisation
   bool dtx_on_ = false;
+  bool sends_all_ = false;
   std::atomic<int32_t> trace_id_ = 0;
 
  private:
