@@ -98,13 +98,16 @@ uint32_t FrameRateControl::resolutionClass() const {
 }
 
 // The encoder's target never passes the profile's bitrate, which may be less than the tables ask for the
-// profile's frame rate. So a target that stands there means that the line is wide enough. As long as there are
-// too few samples to tell, it is taken to be so while nothing is lost.
+// profile's frame rate. So a target that stands there means that the line is wide enough. As long as there
+// are too few samples to tell, it is taken to be so once the target has grown, since a narrow line lowers it
+// at once.
 bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) const {
   constexpr int32_t kRounding = 1;
+  constexpr int32_t kFirstTargetKbps = 200;
   const History<uint32_t>& loss = videoLink.txLoss();
   if (loss.empty() || loss.newest()) return false;
-  return !loss.isFull() || static_cast<int32_t>(targetKbps) + kRounding >= m_profile.bitrateKbps;
+  const auto target = static_cast<int32_t>(targetKbps);
+  return target + kRounding >= m_profile.bitrateKbps || (!loss.isFull() && target > kFirstTargetKbps);
 }
 
 std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint32_t targetKbps,

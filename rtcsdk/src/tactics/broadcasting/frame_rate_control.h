@@ -18,7 +18,7 @@ class FrameRateControl {
   // 0 for all others.
   uint32_t resolutionClass() const;
 
-  // Five until the first sample without loss, or until there are enough of them.
+  // Five until the line seems to bear the profile, or there are enough samples to tell.
   int32_t frameRate() const { return m_frameRate; }
   // The frame rate to apply now, if any. `targetKbps` is what the encoder aims at. The link's bandwidth
   // counts from its sixteenth sample on.

@@ -62,7 +62,8 @@ TEST_F(BroadcastingTest, KeepsTheProfilesFrameRateWhereTheLineBearsThat) {
   linkSamples(1, {.videoTxLoss = 1});
   EXPECT_THAT(videoReports(1, 599, 599), IsEmpty()) << "it may be narrow";
   linkSamples(1, {});
-  EXPECT_THAT(videoReports(8, 300, 300), ElementsAre(30)) << "the start is over";
+  EXPECT_THAT(videoReports(8, 300, 200), IsEmpty()) << "every estimate begins with that";
+  EXPECT_THAT(videoReports(1, 300, 201), ElementsAre(30)) << "the start is over";
   linkSamples(14, {});
   EXPECT_THAT(videoReports(1, 300, 300), ElementsAre(8));
   EXPECT_THAT(videoReports(8, 599, 599), ElementsAre(30)) << "there is room again";

@@ -45,7 +45,12 @@ VideoCodec DefaultSettings(VideoCodecType type) {
     codec.set_name("VP8");
     codec.payload_type = kVp8PayloadType;
     codec.max_qp = 63;
-    codec.vp8 = {.resilience = 1, .temporal_layers = 1, .denoising = true, .key_frame_interval = 10};
+    // On a narrow line even the coarsest pictures are too many.
+    codec.vp8 = {.resilience = 1,
+                 .temporal_layers = 1,
+                 .denoising = true,
+                 .frame_dropping = true,
+                 .key_frame_interval = 10};
   } else {
     codec.set_name("H264");
     codec.payload_type = kH264PayloadType;

@@ -147,6 +147,18 @@ TEST_F(VideoSenderTest, ABroadcastSendsABusyLineOnlyKeyFrames) {
   gApplicationMode = 0;
 }
 
+TEST_F(ModuleTest, Vp8LeavesOutWhatItsRateCannotBear) {
+  constexpr int kKbps = 5;
+  g_tv_fec = false;
+  VideoCodec codec = BuiltIn(kVideoCodecVP8);
+  codec.start_bitrate = codec.max_bitrate = kKbps;
+  sender_.RegisterSendCodec(&codec, 1, 0);
+  for (int i = 0; i < 150; ++i) SendPicture();
+  size_t bytes = 0;
+  for (const Transport::SentFrame& frame : transport_.frames) bytes += frame.bytes.size();
+  EXPECT_NEAR(bytes * 8 / 10'000.0, kKbps, 0.25 * kKbps);
+}
+
 TEST_F(VideoSenderTest, BothStreamsAreSentAndOnlyTheMainOneCounts) {
   Register();
   Bytes bytes(10);

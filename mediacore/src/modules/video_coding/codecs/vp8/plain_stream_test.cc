@@ -71,6 +71,20 @@ TEST_F(PlainStreamTest, FollowsItsMaximumUnlessThatIs0) {
   }
 }
 
+TEST_F(PlainStreamTest, PicturesShareTheRateHoweverManyComeEachSecond) {
+  const pictures::Footage footage = pictures::Footage::Short(320, 240);
+  for (const int frame_rate : {5, 30}) {
+    Sender sender(CodecSettings(320, 240, 400));
+    sender.encoder->SetFrameRateToEncoder(frame_rate);
+    size_t bytes = 0;
+    for (int i = 0; i < 6 * frame_rate; ++i) {
+      const Frame frame = sender.Encode(footage[i * 15 / frame_rate]).at(0);
+      if (i >= frame_rate) bytes += frame.bytes.size();
+    }
+    EXPECT_NEAR(bytes * 8 / 5000.0, 400, 60) << frame_rate;
+  }
+}
+
 TEST_F(PlainStreamTest, EmptyFrameRepeatsThePicture) {
   Sender sender(codec_);
   EXPECT_EQ(receiver_.Feed({}), kCodecNoOutput);

@@ -55,6 +55,7 @@ int32_t VP8EncoderImpl::InitEncode(const VideoCodec* codec, int32_t cores, uint3
   }
   Release();
   codec_ = *codec;
+  frame_rate_ = codec->max_framerate;
   cores_ = cores;
   return Start();
 }
@@ -158,6 +159,13 @@ int32_t VP8EncoderImpl::CheckState() const {
 
 int32_t VP8EncoderImpl::SetChannelParameters(uint32_t packet_loss, int32_t rtt_ms) {
   rps_.SetRtt(rtt_ms);
+  return kCodecOk;
+}
+
+// Fewer pictures share the whole rate. If they took less, the line would seem to bear more than it does.
+int32_t VP8EncoderImpl::SetFrameRateToEncoder(uint32_t frame_rate) {
+  if (const int32_t error = CheckState()) return error;
+  frame_rate_ = std::clamp<uint32_t>(frame_rate, 1, kVideoPayloadTypeFrequency);
   return kCodecOk;
 }
 

@@ -30,7 +30,7 @@ class VP8EncoderImpl final : public VP8Encoder {
   int32_t SetChannelParameters(uint32_t packet_loss, int32_t rtt_ms) override;
   // The rate comes from the receivers in the feedback mode, and from SetMaxVideoBitrate otherwise.
   int32_t SetRates(uint32_t kbps, uint32_t frame_rate) override { return kCodecOk; }
-  int32_t SetFrameRateToEncoder(uint32_t frame_rate) override { return kCodecOk; }
+  int32_t SetFrameRateToEncoder(uint32_t frame_rate) override;
   // A maximum of 0 is none, and a target of 0 is the maximum.
   int32_t SetMaxVideoBitrate(uint32_t max_kbps, uint32_t target_kbps) override;
   int32_t SetSendFecLevel(uint32_t level) override;
@@ -57,7 +57,7 @@ class VP8EncoderImpl final : public VP8Encoder {
   bool AdoptSize(int width, int height);
   int32_t CheckState() const;
   int pixels() const { return codec_.width * codec_.height; }
-  uint32_t duration() const { return kVideoPayloadTypeFrequency / codec_.max_framerate; }
+  uint32_t duration() const { return kVideoPayloadTypeFrequency / frame_rate_; }
 
   // `picture` is `frame`, or what stands in for it.
   vpx_enc_frame_flags_t ChooseFlags(const I420VideoFrame& frame, const CodecSpecificInfo* info);
@@ -82,7 +82,8 @@ class VP8EncoderImpl final : public VP8Encoder {
   ReferencePictureSelection rps_;
   bool ever_started_ = false;  // the feedback mode got past its first picture
 
-  VideoCodec codec_;  // its size follows the pictures
+  VideoCodec codec_;         // its size follows the pictures
+  uint32_t frame_rate_ = 1;  // at which they come
   int32_t cores_ = 1;
   vpx_codec_enc_cfg_t config_ = {};
   std::unique_ptr<TemporalLayers> temporal_layers_;
