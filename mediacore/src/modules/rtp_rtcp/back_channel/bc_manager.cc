@@ -138,7 +138,7 @@ void BcManager::OnOutgoingMessage() {
 void BcManager::UpdateInfoAfterEncodeAFrame(uint32_t frame_number) {
   std::scoped_lock hold(lock_);
   // No report is ahead of the encoder: there is a new one, which counts anew.
-  if (state_.store.HasReached(frame_number)) state_.store = {};
+  if (frame_number <= state_.store.newest()) state_.store = {};
   rates_.round_trip.OnEncoded(frame_number, NowMs());
 }
 
@@ -164,6 +164,11 @@ bool BcManager::IsFar() const {
 bool BcManager::HoldsPictureBack() const {
   std::scoped_lock hold(lock_);
   return rates_.round_trip.HasBacklog(NowMs());
+}
+
+bool BcManager::LacksReports() const {
+  std::scoped_lock hold(lock_);
+  return rates_.round_trip.LacksReports(state_.store.newest(), NowMs());
 }
 
 BandwidthDecision BcManager::check_bandwidth(int32_t pixels, bool dual) {

@@ -290,6 +290,28 @@ TEST_F(BcManagerTest, ABroadcastHoldsPicturesBackWhileTheLineIsBusy) {
   EXPECT_FALSE(holds_back_after(20)) << "jitter";
 }
 
+TEST_F(BcManagerTest, ACallLacksReportsWhileALineIsFull) {
+  const auto lacks_reports_after = [&](int ms) {
+    manager_.UpdateInfoAfterEncodeAFrame(frame_);
+    clock_.Advance(ms);
+    return manager_.LacksReports();
+  };
+  MeasureRoundTrips(16, 20);
+  EXPECT_FALSE(lacks_reports_after(400));
+  EXPECT_TRUE(lacks_reports_after(100));
+  ReceiveFrame(frame_++, 0);
+  EXPECT_FALSE(lacks_reports_after(300)) << "a broken frame has also come through";
+  EXPECT_TRUE(lacks_reports_after(100));
+  EXPECT_FALSE(lacks_reports_after(500)) << "only another frame can tell";
+  EXPECT_TRUE(lacks_reports_after(100));
+  manager_.Reset();
+  for (int i = 0; i < 8; ++i) {
+    MeasureRoundTrips(1, 20);
+    MeasureRoundTrips(1, 250);
+  }
+  EXPECT_FALSE(lacks_reports_after(450)) << "jitter";
+}
+
 TEST_F(BcManagerTest, RestoresItsRateAfterAResetOutsideTheFecMode) {
   g_tv_fec = false;
   manager_.SetTargetSendRate(640);

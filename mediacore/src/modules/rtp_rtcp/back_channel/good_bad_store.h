@@ -29,10 +29,9 @@ class GoodBadStore {
 
   const GoodBadInfo& info() const { return info_; }
   uint32_t last_consumed() const { return start_frame_number_local_; }
-  // Whether there was a report of this frame or a later one.
-  bool HasReached(uint32_t frame_number) const {
-    return frame_number <= start_frame_number_local_ ||
-           (info_.count > 0 && frame_number < info_.start_frame_number + info_.count);
+  // The latest frame that was reported, be it good or bad.
+  uint32_t newest() const {
+    return info_.count > 0 ? info_.start_frame_number + info_.count - 1 : start_frame_number_local_;
   }
   // When the run last grew at its end.
   int64_t update_time_ms() const { return update_time_ms_; }

@@ -11,6 +11,10 @@ constexpr int64_t kSteadyMs = 30;
 constexpr int64_t kBacklogMs = 100;
 constexpr int64_t kOverdueMs = 170;
 constexpr int64_t kSilenceMs = 1000;  // after which nothing is known of the line
+// Less, and lines that are always narrow lose pictures: reports wait there behind the other side's.
+constexpr int64_t kLateReportMs = 400;
+// Then a frame goes out all the same: the reports themselves may have been lost.
+constexpr int64_t kLongestPauseMs = 500;
 
 }  // namespace
 
@@ -51,6 +55,16 @@ bool RoundTripDelay::HasBacklog(int64_t now_ms) const {
   const int64_t tolerance_ms = 4 * Jitter();
   return overdue_ms > kOverdueMs + tolerance_ms && overdue_ms < kSilenceMs &&
          latest_ > usual_ + kBacklogMs + tolerance_ms;
+}
+
+bool RoundTripDelay::LacksReports(uint32_t reported_frame, int64_t now_ms) const {
+  return HasAverage() && reported_frame != encoded_frame_ &&
+         SinceEncoding(reported_frame, now_ms) > usual_ + kLateReportMs + 4 * Jitter() &&
+         SinceEncoding(encoded_frame_, now_ms) < kLongestPauseMs;
+}
+
+int64_t RoundTripDelay::SinceEncoding(uint32_t frame_number, int64_t now_ms) const {
+  return static_cast<uint32_t>(now_ms) - encode_times_[frame_number % encode_times_.size()];
 }
 
 // Where a frame that had the line to itself takes longer, the way has become longer. It may also be the first

@@ -30,6 +30,8 @@ class RoundTripDelay {
   // Whether frames wait before the line: the last one that arrived took longer than usual, by more than
   // jitter explains, and others are overdue.
   bool HasBacklog(int64_t now_ms) const;
+  // Whether the next report after that of `reported_frame` is so late that the line must be full.
+  bool LacksReports(uint32_t reported_frame, int64_t now_ms) const;
   bool IsSpike() const { return HasAverage() && latest_ > 600 && 4 * average_ < latest_; }
 
   int64_t latest() const { return latest_; }
@@ -42,6 +44,7 @@ class RoundTripDelay {
 
   void SetMinimum(int64_t ms);
   void LearnUsual(uint32_t frame_number);
+  int64_t SinceEncoding(uint32_t frame_number, int64_t now_ms) const;
   // How much the delays of two frames in a row differ, on average, apart from a queue that fills and empties.
   int64_t Jitter() const;
 

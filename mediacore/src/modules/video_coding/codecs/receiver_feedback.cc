@@ -108,6 +108,16 @@ bool ReceiverFeedback::AreFar() const {
   return far;
 }
 
+bool ReceiverFeedback::HoldsPictureBack() const {
+  int32_t active = 0;
+  int32_t busy = 0;
+  ForEachActive([&](const BcManager& manager) {
+    ++active;
+    busy += manager.LacksReports();
+  });
+  return active == 1 && busy == 1;
+}
+
 // New numbers take the place of the latest old ones.
 void ReceiverFeedback::AppendGoodFrames(std::span<const uint32_t> good) {
   good = good.last(std::min(good.size(), rules_.good_frame_capacity));

@@ -74,6 +74,9 @@ class ReceiverFeedback {
 
   // Whether they are all merely far away, and not behind a full line.
   bool AreFar() const;
+  // Whether the next picture had better be left out, as the only receiver's line is still busy with earlier
+  // ones. In a group the reports may be late for good, behind the others' pictures.
+  bool HoldsPictureBack() const;
 
   // Confirmed since ClearGoodFrames.
   std::span<const uint32_t> good_frames() const { return good_frames_; }

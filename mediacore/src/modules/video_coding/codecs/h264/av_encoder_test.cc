@@ -186,6 +186,14 @@ TEST_F(AVEncoderTest, WaitsForEveryReceiverThatReportsPictures) {
   EXPECT_EQ(Run(3, 1), "ppp");
 }
 
+TEST_F(AVEncoderTest, LeavesPicturesOutWhileTheLineOfTheOnlyReceiverIsBusy) {
+  Start(160, 96, 2);
+  Run(20, 2);
+  EXPECT_EQ(Run(8, 0), "pppppppp");
+  encoder_.DeRegisterBcManager(2);
+  EXPECT_EQ(Run(9, 0), "-------p-");
+}
+
 TEST_F(AVEncoderTest, GoesDownTheLadderAndTheReceiverSeesEveryPicture) {
   Start(160, 96);
   encoder_.SetMaxVideoBitrate(40, 0);

@@ -164,7 +164,8 @@ H264FeedbackSteering::Action H264FeedbackSteering::ChooseAction(AvcEncoder* enco
     link_.careful |= !link_.knows_line && !receivers_.Confirms(last_key_frame_);
     Trace::Add(kTraceInfo, kTraceVideo, -1, "H264Encoder : Connection Success");
   }
-  return key_frame ? Action::kKeyFrame : Action::kDeltaFrame;
+  if (key_frame) return Action::kKeyFrame;
+  return receivers_.HoldsPictureBack() ? Action::kHoldBack : Action::kDeltaFrame;
 }
 
 void H264FeedbackSteering::ChooseRates(bool key_frame) {

@@ -109,6 +109,12 @@ TEST_F(Vp8EncoderTest, HoldsItsRateWhileNothingArrives) {
   EXPECT_LT(bits / (60 * kIntervalMs), 3 * kKbps);
 }
 
+TEST_F(Vp8EncoderTest, LeavesPicturesOutWhileTheLineOfTheOnlyReceiverIsBusy) {
+  Connect(sender_);
+  for (int i = 0; i < 20; ++i) Confirmed(sender_);
+  EXPECT_EQ(Unconfirmed(sender_, 14), "ddddd.......d.");
+}
+
 TEST_F(Vp8EncoderTest, FrameRateIsHeldUnlessAWholeWindowIsBad) {
   VideoCodec codec = CodecSettings(160, 96, 400);
   codec.max_framerate = 5;

@@ -42,7 +42,8 @@ std::optional<VP8FeedbackSteering::Decision> VP8FeedbackSteering::Prepare(const 
                                                                           int pixels, int64_t now_ms) {
   if (pictures_++ == 0) return std::nullopt;
   const bool intra_request = TakeReports(pixels, now_ms);
-  const bool too_soon = ComesTooSoon(now_ms) && !key_frame_requested && !intra_request;
+  const bool too_soon =
+      (ComesTooSoon(now_ms) || receivers_.HoldsPictureBack()) && !key_frame_requested && !intra_request;
   if (too_soon || pool.frame_number() == INT32_MAX) return std::nullopt;
 
   // A request that comes right after a key frame has crossed it on the way.
