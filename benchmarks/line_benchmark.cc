@@ -47,6 +47,7 @@ const std::vector<Line> kLines = {
     {"300 ms delay and 10 % loss", {.lossPercent = 10, .delayMs = 300}},
     {"any amount, broadcast", {}, {}, {}, true},
     {"250 kbit/s, broadcast", {}, {}, {.kbitPerSecond = 250}, true},
+    {"150 kbit/s, broadcast", {}, {}, {.kbitPerSecond = 150}, true},
     {"10 % loss, broadcast", {}, {}, {.lossPercent = 10}, true},
 };
 

@@ -57,7 +57,7 @@ std::vector<int16_t> pieceOf(const Sound& speech, size_t number) {
 
 Reception compare(const Sound& speech, std::span<const CallClock::time_point> saidAt,
                   const Recording& heard) {
-  constexpr auto kLongestDelay = 1500ms;
+  constexpr auto kLongestDelay = 3000ms;  // on a narrow line a broadcast may be that late
   constexpr auto kLearning = 500ms;
   constexpr size_t kEnoughPieces = 120;
   constexpr double kLike = 0.5;

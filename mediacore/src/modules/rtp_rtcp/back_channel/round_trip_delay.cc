@@ -8,7 +8,7 @@ namespace {
 
 constexpr int64_t kFarMs = 500;
 constexpr int64_t kSteadyMs = 30;
-constexpr int64_t kBacklogMs = 100;
+constexpr int64_t kBacklogMs = 150;  // a picture of VP8 may take 130 longer without a queue
 constexpr int64_t kOverdueMs = 170;
 constexpr int64_t kSilenceMs = 1000;  // after which nothing is known of the line
 // Less, and lines that are always narrow lose pictures: reports wait there behind the other side's.
@@ -50,7 +50,7 @@ bool RoundTripDelay::IsFar() const {
 }
 
 bool RoundTripDelay::HasBacklog(int64_t now_ms) const {
-  if (!HasAverage() || newest_frame_ == encoded_frame_) return false;
+  if (newest_frame_ == encoded_frame_) return false;
   const int64_t overdue_ms = static_cast<uint32_t>(now_ms) - newest_encode_time_ - usual_;
   const int64_t tolerance_ms = 4 * Jitter();
   return overdue_ms > kOverdueMs + tolerance_ms && overdue_ms < kSilenceMs &&
@@ -58,7 +58,7 @@ bool RoundTripDelay::HasBacklog(int64_t now_ms) const {
 }
 
 bool RoundTripDelay::LacksReports(uint32_t reported_frame, int64_t now_ms) const {
-  return HasAverage() && reported_frame != encoded_frame_ &&
+  return sample_count_ > 0 && reported_frame != encoded_frame_ &&
          SinceEncoding(reported_frame, now_ms) > usual_ + kLateReportMs + 4 * Jitter() &&
          SinceEncoding(encoded_frame_, now_ms) < kLongestPauseMs;
 }
