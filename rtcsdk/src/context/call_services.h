@@ -61,6 +61,8 @@ struct VideoSettings {
   int32_t fecLevel = kUnchanged;
   int32_t autoResize = kUnchanged;        // 0 or 1
   int32_t lowBitrateStream = kUnchanged;  // 0 or 1
+
+  bool operator==(const VideoSettings&) const = default;
 };
 
 // The media engine, as the modules of a call drive it. -7 when there is no media engine.

@@ -92,30 +92,36 @@ uint32_t FrameRateControl::pixels() const {
   return static_cast<uint32_t>(m_profile.width) * static_cast<uint32_t>(m_profile.height);
 }
 
-uint32_t FrameRateControl::resolutionClass() const {
+FrameRateControl::FrameRateControl(const VideoSettings& profile) : m_profile(profile) {
   const auto size = std::ranges::find(kControlledSizes, pixels(), &ControlledSize::pixels);
-  return size == std::end(kControlledSizes) ? 0 : size->resolutionClass;
+  m_resolutionClass = size == std::end(kControlledSizes) ? 0 : size->resolutionClass;
 }
 
 // The encoder's target never passes the profile's bitrate, which may be less than the tables ask for the
-// profile's frame rate. So a target that stands there means that the line is wide enough. As long as there
-// are too few samples to tell, it is taken to be so once the target has grown, since a narrow line lowers it
-// at once.
+// profile's frame rate. So a target that stands there while nothing is lost means that the line is wide
+// enough. As long as there are too few samples to tell, losses don't count, and it is taken to be so once the
+// target has grown: on a narrow line it soon falls, and then the tables count from the sixteenth sample on.
 bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) const {
   constexpr int32_t kRounding = 1;
   constexpr int32_t kFirstTargetKbps = 200;
   const History<uint32_t>& loss = videoLink.txLoss();
-  if (loss.empty() || loss.newest()) return false;
+  if (loss.empty()) return false;
   const auto target = static_cast<int32_t>(targetKbps);
-  return target + kRounding >= m_profile.bitrateKbps || (!loss.isFull() && target > kFirstTargetKbps);
+  const bool isHighest = target + kRounding >= m_profile.bitrateKbps;
+  return loss.isFull() ? isHighest && !loss.newest() : isHighest || target > kFirstTargetKbps;
 }
 
-std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint32_t targetKbps,
-                                                uint64_t nowMs) {
-  if (!resolutionClass()) return std::nullopt;
+std::optional<int32_t> FrameRateControl::update(const VideoSettings& profile, const LinkStats& videoLink,
+                                                uint32_t targetKbps, uint64_t nowMs) {
+  constexpr uint64_t kGrowthMs = 30'000;  // until the target has reached a larger profile's bitrate
+  if (std::exchange(m_profile, profile) != profile) {
+    m_level = 0;
+    m_holdUntilMs = nowMs + kGrowthMs;
+  }
+  if (!m_resolutionClass) return std::nullopt;
   if (bearsProfile(videoLink, targetKbps)) {
     m_level = 1;
-    m_holdUntilMs = nowMs;
+    if (videoLink.txLoss().isFull()) m_holdUntilMs = nowMs;
     const bool isSent = std::exchange(m_frameRate, m_profile.frameRate) == m_profile.frameRate;
     return isSent ? std::nullopt : std::optional(m_frameRate);
   }

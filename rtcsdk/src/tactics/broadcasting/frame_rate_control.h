@@ -12,17 +12,19 @@ namespace vocta::rtc::netob::broadcasting {
 // time that depends on the tier.
 class FrameRateControl {
  public:
-  explicit FrameRateControl(const VideoSettings& profile) : m_profile(profile) {}
+  // With the profile at the join.
+  explicit FrameRateControl(const VideoSettings& profile);
 
-  // Only profiles of the usual sizes are controlled: 1 are the wide ones, 2 those of 4:3, 3 the square ones.
-  // 0 for all others.
-  uint32_t resolutionClass() const;
+  // Only calls that begin with a profile of a usual size are controlled: 1 are the wide ones, 2 those of 4:3,
+  // 3 the square ones. 0 for all others.
+  uint32_t resolutionClass() const { return m_resolutionClass; }
 
   // Five until the line seems to bear the profile, or there are enough samples to tell.
   int32_t frameRate() const { return m_frameRate; }
-  // The frame rate to apply now, if any. `targetKbps` is what the encoder aims at. The link's bandwidth
-  // counts from its sixteenth sample on.
-  std::optional<int32_t> update(const LinkStats& videoLink, uint32_t targetKbps, uint64_t nowMs);
+  // The frame rate to apply now, if any. `profile` is the present one, `targetKbps` what the encoder aims at.
+  // The link's bandwidth counts from its sixteenth sample on.
+  std::optional<int32_t> update(const VideoSettings& profile, const LinkStats& videoLink, uint32_t targetKbps,
+                                uint64_t nowMs);
 
   // From 1 (ample for the profile) to 5; 0 when even the least is not reached, or nothing is known.
   int bandwidthGrade(const LinkStats& videoLink) const;
@@ -36,6 +38,7 @@ class FrameRateControl {
   bool bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) const;
 
   VideoSettings m_profile;
+  uint32_t m_resolutionClass;
   uint32_t m_level = 0;
   int32_t m_frameRate = 5;
   uint64_t m_holdUntilMs = 0;

@@ -19,7 +19,7 @@ class BroadcastingTest : public TacticsTest {
     join();
   }
 
-  // The frame rates that these reports bring.
+  // The frame rates that these reports bring. 15 is always granted, more perhaps not.
   std::vector<int32_t> videoReports(int count, uint32_t sentKbps, int32_t targetKbps = 0) {
     videoSettings.clear();
     const auto report = std::make_shared<VideoStatsReport>();
@@ -48,27 +48,30 @@ TEST_F(BroadcastingTest, BeginsWithFiveFramesAndThenFollowsTheLine) {
   linkSamples(1, kLossy);
   EXPECT_THAT(videoReports(1, 900), IsEmpty());
   linkSamples(15, kLossy);
-  EXPECT_THAT(videoReports(1, 900), ElementsAre(30));
+  EXPECT_THAT(videoReports(1, 900), ElementsAre(15, 30));
   wait(10'000);
   EXPECT_THAT(videoReports(2, 300), ElementsAre(8));
   wait(59'900);
   EXPECT_THAT(videoReports(8, 900), IsEmpty());
   wait(100);
-  EXPECT_THAT(videoReports(3, 900), ElementsAre(30));
+  EXPECT_THAT(videoReports(3, 900), ElementsAre(15, 30));
 }
 
 TEST_F(BroadcastingTest, KeepsTheProfilesFrameRateWhereTheLineBearsThat) {
   EXPECT_THAT(videoReports(1, 599, 599), IsEmpty()) << "nothing is known of the line";
   linkSamples(1, {.videoTxLoss = 1});
-  EXPECT_THAT(videoReports(1, 599, 599), IsEmpty()) << "it may be narrow";
-  linkSamples(1, {});
   EXPECT_THAT(videoReports(8, 300, 200), IsEmpty()) << "every estimate begins with that";
-  EXPECT_THAT(videoReports(1, 300, 201), ElementsAre(30)) << "the start is over";
-  linkSamples(14, {});
+  EXPECT_THAT(videoReports(1, 300, 201), ElementsAre(15, 30)) << "the start is over";
+  linkSamples(15, {});
   EXPECT_THAT(videoReports(1, 300, 300), ElementsAre(8));
-  EXPECT_THAT(videoReports(8, 599, 599), ElementsAre(30)) << "there is room again";
+  EXPECT_THAT(videoReports(8, 599, 599), ElementsAre(15, 30)) << "there is room again";
   linkSamples(1, {.videoTxLoss = 1});
   EXPECT_THAT(videoReports(1, 599, 599), ElementsAre(15));
+
+  set(R"({"rtc.video.profile": [23, false]})");
+  linkSamples(1, {});
+  wait(20'000);
+  EXPECT_THAT(videoReports(8, 219, 219), IsEmpty()) << "15 is that profile's own";
 }
 
 TEST_F(BroadcastingTest, UnusualSizesAreLeftAloneAndListenersHaveNoEngine) {
@@ -98,16 +101,33 @@ TEST(FrameRateControlTest, EachSizeHasItsTiers) {
       {1280, 720, 30, {981, 980, 621, 380}, {30, 24, 15, 5}},
   };
   for (const auto& [width, height, profileRate, kbps, applied] : kCases) {
-    FrameRateControl control(
-        {.width = width, .height = height, .bitrateKbps = 2000, .frameRate = profileRate});
+    const VideoSettings profile = {
+        .width = width, .height = height, .bitrateKbps = 2000, .frameRate = profileRate};
+    FrameRateControl control(profile);
     LinkStats link;
     for (int i = 0; i < 16; ++i) link.addSample(5, 0, 0);
     std::vector<int32_t> rates;
     for (uint32_t sample : kbps) {
       for (int i = 0; i < 8; ++i) link.addBandwidthSample(sample);
-      rates.push_back(control.update(link, 0, 100'000 * (rates.size() + 1)).value_or(0));
+      rates.push_back(control.update(profile, link, 0, 100'000 * (rates.size() + 1)).value_or(0));
     }
     EXPECT_EQ(rates, applied) << width << " at " << profileRate;
+  }
+}
+
+TEST(FrameRateControlTest, GivesALargerProfileTimeToGrow) {
+  const VideoSettings small = {.width = 424, .height = 240, .bitrateKbps = 220, .frameRate = 15};
+  const VideoSettings large = {.width = 640, .height = 360, .bitrateKbps = 600, .frameRate = 30};
+  for (const int samples : {1, 16}) {
+    FrameRateControl control(small);
+    LinkStats link;
+    for (int i = 0; i < 8; ++i) link.addBandwidthSample(219);
+    for (int i = 0; i < samples; ++i) link.addSample(0, 0, 0);
+    EXPECT_EQ(control.update(small, link, 219, 1000), 15);
+    control.update(large, link, 219, 2000);
+    for (int i = 0; i < 16; ++i) link.addSample(0, 0, 0);
+    EXPECT_EQ(control.update(large, link, 219, 31'999), std::nullopt) << samples;
+    EXPECT_EQ(control.update(large, link, 219, 32'000), 5) << samples;
   }
 }
 
