@@ -134,7 +134,7 @@ TEST_F(VideoSenderTest, ABroadcastSendsABusyLineOnlyKeyFrames) {
   line.Reset();
   line.UpdateInfoAfterEncodeAFrame(0);
   for (uint32_t frame = 0; frame < 17; ++frame) {
-    TickTime::AdvanceFakeClock(frame == 16 ? 300 : 0);
+    TickTime::AdvanceFakeClock(frame == 16 ? 400 : 0);
     codec_testing::ReportPicture(line, frame, true);
     line.UpdateBweForBroadcast(640 * 360);
     line.UpdateInfoAfterEncodeAFrame(frame + 1);
