@@ -227,12 +227,13 @@ TEST_F(AudioDeviceMacTest, KeepsTheChosenDeviceWhileOthersComeAndGo) {
 // The hardware moves on only when the engine's threads have done their part, so any gap is the engine's.
 TEST_F(AudioDeviceMacTest, PlaysAndRecordsWithoutAGap) {
   constexpr double kRate = 44100;
+  constexpr double kHalfABlock = 0.005;  // a block is in place once the one after it is asked for
   ToneDevice hardware(1, 1, kRate, "Tone", /*by_hand=*/true);
   Run(0, 0);
   double cycle_seconds = 0.01;
   for (double now = 0; now < 1.3;) {
     ASSERT_TRUE(WaitUntil([&] {
-      return transport_.supplied_seconds >= now + cycle_seconds &&
+      return transport_.supplied_seconds > now + cycle_seconds + kHalfABlock &&
              transport_.Recorded().size() >= (now - 0.03) * 32000;
     })) << now;
     simulated_audio::runCycle(hardware.id);
