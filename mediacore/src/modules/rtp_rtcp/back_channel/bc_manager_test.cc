@@ -296,7 +296,8 @@ TEST_F(BcManagerTest, ACallLacksReportsWhileALineIsFull) {
     clock_.Advance(ms);
     return manager_.LacksReports();
   };
-  MeasureRoundTrips(16, 20);
+  EXPECT_FALSE(lacks_reports_after(450)) << "no report has come yet";
+  MeasureRoundTrips(1, 20);
   EXPECT_FALSE(lacks_reports_after(400));
   EXPECT_TRUE(lacks_reports_after(100));
   ReceiveFrame(frame_++, 0);

@@ -58,7 +58,7 @@ bool RoundTripDelay::HasBacklog(int64_t now_ms) const {
 }
 
 bool RoundTripDelay::LacksReports(uint32_t reported_frame, int64_t now_ms) const {
-  return HasAverage() && reported_frame != encoded_frame_ &&
+  return sample_count_ > 0 && reported_frame != encoded_frame_ &&
          SinceEncoding(reported_frame, now_ms) > usual_ + kLateReportMs + 4 * Jitter() &&
          SinceEncoding(encoded_frame_, now_ms) < kLongestPauseMs;
 }

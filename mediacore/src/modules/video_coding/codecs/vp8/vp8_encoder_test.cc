@@ -60,12 +60,12 @@ TEST_F(Vp8EncoderTest, SendsOnlyKeyFramesUntilOneIsConfirmed) {
   EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 1);
 
   ReportPicture(sender_.manager, 2, true);
-  EXPECT_EQ(Unconfirmed(sender_, 7), "ddddddd");
+  EXPECT_EQ(Unconfirmed(sender_, 5), "ddddd");
 
   EncoderStats stats = {.failed_encodes = 99};
   ASSERT_EQ(sender_.encoder->GetEncoderStatistics(&stats), kCodecOk);
-  EXPECT_EQ(stats.input_frames, 20);
-  EXPECT_EQ(stats.encoded_frames, 10);
+  EXPECT_EQ(stats.input_frames, 18);
+  EXPECT_EQ(stats.encoded_frames, 8);
   EXPECT_EQ(stats.skipped_frames, 10);
   EXPECT_EQ(stats.max_frame_interval_ms, 5 * kIntervalMs);
   EXPECT_EQ(stats.failed_encodes, 99);
@@ -123,9 +123,14 @@ TEST_F(Vp8EncoderTest, FrameRateIsHeldUnlessAWholeWindowIsBad) {
   while (frame < 9) {
     for (const Frame& sent : Confirmed(sender)) frame = sent.number;
   }
-  const std::string limited = Unconfirmed(sender, 30);
-  EXPECT_EQ(std::ranges::count(limited, 'd'), 10) << limited;
-  for (int i = 0; i < 10; ++i) ReportPicture(sender.manager, ++frame, false);
+  int frames = 0;
+  for (int i = 0; i < 30; ++i) {
+    for (const Frame& sent : sender.Next()) {
+      ReportPicture(sender.manager, sent.number, false);
+      ++frames;
+    }
+  }
+  EXPECT_EQ(frames, 10);
   EXPECT_EQ(Unconfirmed(sender, 5), "ddddd");
 }
 
@@ -149,10 +154,13 @@ TEST_F(Vp8EncoderTest, LostKeyFrameIsFollowedByAnother) {
   ReportPicture(sender_.manager, lost.number, false);
   EXPECT_EQ(Unconfirmed(sender_, 2), "Kd");
 
-  // Many reports that come at once, as after a pause of the line, say that none was.
-  const Frame key = sender_.Next(true).at(0);
-  EXPECT_EQ(Unconfirmed(sender_, 20), std::string(20, 'd'));
-  for (uint32_t i = 0; i <= 20; ++i) ReportPicture(sender_.manager, key.number + i, true);
+  // Many reports that count at once, as when a silent receiver leaves, say that none was.
+  BcManager silent(2);
+  sender_.encoder->RegisterBcManager(2, &silent);
+  ReportPicture(silent, Confirmed(sender_).at(0).number, true);
+  Confirmed(sender_, true);
+  for (int i = 0; i < 20; ++i) EXPECT_FALSE(Confirmed(sender_).at(0).key) << i;
+  sender_.encoder->RegisterBcManager(2, nullptr);
   EXPECT_EQ(Unconfirmed(sender_, 2), "dd");
 }
 
@@ -223,7 +231,11 @@ TEST_F(Vp8EncoderTest, StarvedStreamAsksForASmallerPicture) {
   int width = 0;
   ON_CALL(listener_, onRequestVideoFrameResize)
       .WillByDefault(testing::DoAll(testing::SaveArg<0>(&width), testing::Return(0)));
-  for (int i = 0; i < 12 && width == 0; ++i) sender.Encode(pictures::Noise(640, 360, i));
+  for (int i = 0; i < 12 && width == 0; ++i) {
+    for (const Frame& frame : sender.Encode(pictures::Noise(640, 360, i))) {
+      ReportPicture(sender.manager, frame.number, true);
+    }
+  }
   EXPECT_THAT(width, testing::AnyOf(452, 320, 226));
 }
 
