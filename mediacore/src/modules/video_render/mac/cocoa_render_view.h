@@ -3,11 +3,14 @@
 
 #import <AppKit/AppKit.h>
 
+#include <atomic>
+
 // The view that video is drawn into, by another thread than AppKit's.
 @interface CocoaRenderView : NSOpenGLView {
  @private
   NSRecursiveLock* _glRenderLock;
   NSOpenGLContext* _nsOpenGLContext;  // the superclass owns it
+  std::atomic<bool> _hasNewDrawable;
 }
 // Keeps AppKit from changing the drawable while a picture is put on the screen. Nil in full screen.
 @property(retain) NSRecursiveLock* glRenderLock;
@@ -16,6 +19,9 @@
 - (void)initCocoaRenderView:(NSOpenGLPixelFormat*)format;
 - (void)initCocoaRenderViewFullScreen:(NSOpenGLPixelFormat*)format;
 - (NSOpenGLContext*)nsOpenGLContext;
+// Whether AppKit has changed the drawable since the last call, for a new size. It does so some time after the
+// frame has changed.
+- (BOOL)takeNewDrawable;
 
 @end
 

@@ -37,6 +37,11 @@ using namespace VoctaRTC;
 - (void)update {
   const ScopedRenderLock hold(self);
   [super update];
+  _hasNewDrawable = true;
+}
+
+- (BOOL)takeNewDrawable {
+  return _hasNewDrawable.exchange(false);
 }
 
 - (void)reshape {

@@ -72,7 +72,6 @@ class VideoRenderNSOpenGL {
   const bool full_screen_;
   RenderTarget target_;
   std::optional<int64_t> context_due_ms_;  // while it is still to be made
-  PixelSize painted_size_;                 // the view's, at the last repaint
   FullScreen before_full_screen_;
   std::map<StreamId, std::unique_ptr<VideoChannelNSOpenGL>> channels_;
   std::multimap<uint32_t, StreamId> z_orders_;

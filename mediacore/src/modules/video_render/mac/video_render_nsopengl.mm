@@ -1,7 +1,6 @@
 #import "modules/video_render/mac/video_render_nsopengl.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "system_wrappers/logging/trace.h"
 #include "system_wrappers/tick_time.h"
@@ -118,6 +117,7 @@ void VideoRenderNSOpenGL::CreateMixingContext() {
                       __LINE__);
   }
 
+  [target_.view.get() takeNewDrawable];  // what follows is for this one
   const ScopedCurrentContext current(target_);
   glClearColor(0, 0, 0, 1);
   glClear(GL_COLOR_BUFFER_BIT);
@@ -125,7 +125,6 @@ void VideoRenderNSOpenGL::CreateMixingContext() {
   DisplayBuffers();
   // Not every driver knows the storage hint, and its error would be taken for the first texture's.
   glGetError();
-  painted_size_ = WindowSize();
   for (const auto& [id, channel] : channels_) channel->UploadEarlyFrame();
 }
 
@@ -220,12 +219,11 @@ void VideoRenderNSOpenGL::UpdateScreen() {
     CreateMixingContext();
   }
   if (!target_.context.get()) return;
-  const PixelSize size = WindowSize();
-  const bool is_resized = std::exchange(painted_size_, size) != size;
-  if (!is_resized &&
+  if (![target_.view.get() takeNewDrawable] &&
       std::ranges::none_of(channels_, [](const auto& entry) { return entry.second->IsUpdated(); }))
     return;
   const ScopedCurrentContext current(target_);
+  const PixelSize size = WindowSize();
   glViewport(0, 0, std::max(size.width, 0), std::max(size.height, 0));
   for (const auto& [id, channel] : channels_) {
     channel->SetRotateInfo(target_.rotation);
