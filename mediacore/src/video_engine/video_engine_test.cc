@@ -174,6 +174,19 @@ TEST_F(VideoEngineTest, ANewFrameRateKeepsTheSizeThatAStarvedEncoderChose) {
   EXPECT_TRUE(seesMore(7, 10));
 }
 
+TEST_F(VideoEngineTest, AFrameRateAboveTheLimitIsTheLimit) {
+  startCall();
+  ASSERT_TRUE(seesMore(7));
+  const auto sentOfThirty = [&](int frameRate) {
+    EXPECT_EQ(video()->adjustCodecFrameRates(frameRate), 0);
+    const uint32_t before = m_sent.back().info.frameNumber;
+    for (int i = 0; i < 30; ++i) step();
+    return static_cast<int>(m_sent.back().info.frameNumber - before);
+  };
+  EXPECT_LE(sentOfThirty(5), 15);
+  EXPECT_GE(sentOfThirty(30), 20);
+}
+
 TEST_F(VideoEngineTest, TellsItsCodecs) {
   create();
   char text[16];
@@ -369,8 +382,6 @@ TEST_F(VideoEngineTest, RatesKeepTheirLimits) {
   create(R"("maxBitRateSupported": 300000)");
   video()->setMaxVideoBitrate(500'000);
   EXPECT_THAT(video()->getUserParams(), EndsWith(" bpscfg 300000 fpscfg 15 sizecfg 640 x 360 \n"));
-  EXPECT_EQ(video()->adjustCodecFrameRates(30), -1);
-  EXPECT_EQ(video()->adjustCodecFrameRates(10), 0);
   EXPECT_EQ(video()->getSendTargetBitRate(), 200);
   for (const int delayMs : {199, 10001}) EXPECT_EQ(video()->setDefaultLiveVideoDelay(delayMs), -1);
   for (const int delayMs : {200, 10000}) EXPECT_EQ(video()->setDefaultLiveVideoDelay(delayMs), 0);

@@ -358,7 +358,7 @@ int VideoEncoding::adjustCodecFrameRates(int frameRate) {
   if (!m_context.requireInit(__func__)) return -1;
   if (frameRate > m_maxFrameRate) {
     videoTrace(kTraceInfo, "%s: can not adjust frame rate greater than codec max framerate", __func__);
-    return -1;
+    frameRate = m_maxFrameRate;
   }
   videoTrace(kTraceInfo, "%s: adjust frame rate to %d", __func__, frameRate);
   if (frameRate < 0 || setSentRate(frameRate)) {

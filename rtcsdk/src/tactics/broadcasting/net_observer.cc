@@ -38,7 +38,7 @@ NetObserver::~NetObserver() {
     VideoSettings profile;
     m_context.getVideoProfile(profile);
     setVideoSettings({.autoResize = 1});
-    setFrameRate(profile.frameRate);
+    setVideoSettings({.frameRate = profile.frameRate});
   }
   log(kLogDebug, "[tactics] NetObserver disconstructor........");
 }
@@ -66,7 +66,7 @@ void NetObserver::onJoinChannel(const JoinChannelCommand&) {
   const bool needHandle = m_frameRate.resolutionClass();
   if (needHandle) {
     setVideoSettings({.autoResize = 0});
-    setFrameRate(m_frameRate.frameRate());
+    setVideoSettings({.frameRate = m_frameRate.frameRate()});
   }
   reportJoin(profile);
   log(kLogInfo, "[tactics] version:%s maxBitrate:%d %dX%d %d fps needHandle:%s", kSdkVersion,
@@ -75,7 +75,7 @@ void NetObserver::onJoinChannel(const JoinChannelCommand&) {
 
 // Without a preview the camera has just started, at the profile's frame rate.
 void NetObserver::onLinkJoined(int) {
-  if (m_frameRate.resolutionClass()) setFrameRate(m_frameRate.frameRate());
+  if (m_frameRate.resolutionClass()) setVideoSettings({.frameRate = m_frameRate.frameRate()});
 }
 
 // --- Losses and grades
@@ -138,18 +138,10 @@ void NetObserver::handleVideoBandwidth(uint32_t estimateKbps) {
   m_context.getVideoProfile(profile);
   const std::optional<int32_t> frameRate = m_frameRate.update(profile, m_videoLinkStats, estimateKbps, now);
   if (!frameRate) return;
-  setFrameRate(*frameRate);
+  setVideoSettings({.frameRate = *frameRate});
   log(kLogInfo, "[tactics] handle videobwe:%u fps:%u mode:%u m_iVideod_bw:%u now:%llu %llu", estimateKbps,
       *frameRate, m_frameRate.resolutionClass(), m_frameRate.level(), static_cast<unsigned long long>(now),
       static_cast<unsigned long long>(m_frameRate.holdUntilMs()));
-}
-
-// The media engine keeps the rate that it has when it is asked for more than its own limit. That is 15 unless
-// the application has lifted it.
-void NetObserver::setFrameRate(int32_t frameRate) const {
-  constexpr int32_t kUsualLimit = 15;
-  if (frameRate > kUsualLimit) setVideoSettings({.frameRate = kUsualLimit});
-  setVideoSettings({.frameRate = frameRate});
 }
 
 void NetObserver::setVideoSettings(const VideoSettings& settings) const {

@@ -46,7 +46,6 @@ class NetObserver : public NetObserverBase {
 
   void logVideoStat(const VideoStatsReport& report);
   void handleVideoBandwidth(uint32_t estimateKbps);
-  void setFrameRate(int32_t frameRate) const;
   void setVideoSettings(const VideoSettings& settings) const;
 
   FrameRateControl m_frameRate{VideoSettings()};             // with the call's profile from the join on

@@ -19,7 +19,7 @@ class BroadcastingTest : public TacticsTest {
     join();
   }
 
-  // The frame rates that these reports bring. 15 is always granted, more perhaps not.
+  // The frame rates that these reports bring.
   std::vector<int32_t> videoReports(int count, uint32_t sentKbps, int32_t targetKbps = 0) {
     videoSettings.clear();
     const auto report = std::make_shared<VideoStatsReport>();
@@ -48,23 +48,23 @@ TEST_F(BroadcastingTest, BeginsWithFiveFramesAndThenFollowsTheLine) {
   linkSamples(1, kLossy);
   EXPECT_THAT(videoReports(1, 900), IsEmpty());
   linkSamples(15, kLossy);
-  EXPECT_THAT(videoReports(1, 900), ElementsAre(15, 30));
+  EXPECT_THAT(videoReports(1, 900), ElementsAre(30));
   wait(10'000);
   EXPECT_THAT(videoReports(2, 300), ElementsAre(8));
   wait(59'900);
   EXPECT_THAT(videoReports(8, 900), IsEmpty());
   wait(100);
-  EXPECT_THAT(videoReports(3, 900), ElementsAre(15, 30));
+  EXPECT_THAT(videoReports(3, 900), ElementsAre(30));
 }
 
 TEST_F(BroadcastingTest, KeepsTheProfilesFrameRateWhereTheLineBearsThat) {
   EXPECT_THAT(videoReports(1, 599, 599), IsEmpty()) << "nothing is known of the line";
   linkSamples(1, {.videoTxLoss = 1});
   EXPECT_THAT(videoReports(8, 300, 200), IsEmpty()) << "every estimate begins with that";
-  EXPECT_THAT(videoReports(1, 300, 201), ElementsAre(15, 30)) << "the start is over";
+  EXPECT_THAT(videoReports(1, 300, 201), ElementsAre(30)) << "the start is over";
   linkSamples(15, {});
   EXPECT_THAT(videoReports(1, 300, 300), ElementsAre(8));
-  EXPECT_THAT(videoReports(8, 599, 599), ElementsAre(15, 30)) << "there is room again";
+  EXPECT_THAT(videoReports(8, 599, 599), ElementsAre(30)) << "there is room again";
   linkSamples(1, {.videoTxLoss = 1});
   EXPECT_THAT(videoReports(1, 599, 599), ElementsAre(15));
 
