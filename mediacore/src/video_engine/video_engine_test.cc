@@ -175,7 +175,7 @@ TEST_F(VideoEngineTest, ANewFrameRateKeepsTheSizeThatAStarvedEncoderChose) {
 }
 
 TEST_F(VideoEngineTest, AFrameRateAboveTheLimitIsTheLimit) {
-  startCall();
+  startCall(R"("maxVideoFrameRate": 8)");
   ASSERT_TRUE(seesMore(7));
   const auto sentOfThirty = [&](int frameRate) {
     EXPECT_EQ(video()->adjustCodecFrameRates(frameRate), 0);
@@ -183,8 +183,8 @@ TEST_F(VideoEngineTest, AFrameRateAboveTheLimitIsTheLimit) {
     for (int i = 0; i < 30; ++i) step();
     return static_cast<int>(m_sent.back().info.frameNumber - before);
   };
-  EXPECT_LE(sentOfThirty(5), 15);
-  EXPECT_GE(sentOfThirty(30), 20);
+  EXPECT_LE(sentOfThirty(3), 10);
+  EXPECT_THAT(sentOfThirty(15), AllOf(Ge(12), Le(22)));
 }
 
 TEST_F(VideoEngineTest, TellsItsCodecs) {

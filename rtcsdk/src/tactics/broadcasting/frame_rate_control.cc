@@ -95,6 +95,7 @@ uint32_t FrameRateControl::pixels() const {
 FrameRateControl::FrameRateControl(const VideoSettings& profile) : m_profile(profile) {
   const auto size = std::ranges::find(kControlledSizes, pixels(), &ControlledSize::pixels);
   m_resolutionClass = size == std::end(kControlledSizes) ? 0 : size->resolutionClass;
+  if (!m_resolutionClass) m_frameRate = profile.frameRate;
 }
 
 // The encoder's target never passes the profile's bitrate, which may be less than the tables ask for the
@@ -117,6 +118,7 @@ std::optional<int32_t> FrameRateControl::update(const VideoSettings& profile, co
   if (std::exchange(m_profile, profile) != profile) {
     m_level = 0;
     m_holdUntilMs = nowMs + kGrowthMs;
+    m_frameRate = profile.frameRate;
   }
   if (!m_resolutionClass) return std::nullopt;
   if (bearsProfile(videoLink, targetKbps)) {

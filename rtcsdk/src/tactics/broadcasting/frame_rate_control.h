@@ -19,9 +19,9 @@ class FrameRateControl {
   // 3 the square ones. 0 for all others.
   uint32_t resolutionClass() const { return m_resolutionClass; }
 
-  // Five until the line seems to bear the profile, or there are enough samples to tell.
+  // In a controlled call, five until the line seems to bear the profile, or there are enough samples to tell.
   int32_t frameRate() const { return m_frameRate; }
-  // The frame rate to apply now, if any. `profile` is the present one, `targetKbps` what the encoder aims at.
+  // A newly chosen frame rate, if any. `profile` is the present one, `targetKbps` what the encoder aims at.
   // The link's bandwidth counts from its sixteenth sample on.
   std::optional<int32_t> update(const VideoSettings& profile, const LinkStats& videoLink, uint32_t targetKbps,
                                 uint64_t nowMs);

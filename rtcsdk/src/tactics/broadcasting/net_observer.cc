@@ -136,11 +136,13 @@ void NetObserver::handleVideoBandwidth(uint32_t estimateKbps) {
   const uint64_t now = steadyMs();
   VideoSettings profile;
   m_context.getVideoProfile(profile);
-  const std::optional<int32_t> frameRate = m_frameRate.update(profile, m_videoLinkStats, estimateKbps, now);
-  if (!frameRate) return;
-  setVideoSettings({.frameRate = *frameRate});
+  const std::optional<int32_t> chosen = m_frameRate.update(profile, m_videoLinkStats, estimateKbps, now);
+  const int32_t frameRate = m_frameRate.frameRate();
+  // A camera that starts anew, or a profile that is set again, has brought back the profile's frame rate.
+  if (chosen || frameRate < profile.frameRate) setVideoSettings({.frameRate = frameRate});
+  if (!chosen) return;
   log(kLogInfo, "[tactics] handle videobwe:%u fps:%u mode:%u m_iVideod_bw:%u now:%llu %llu", estimateKbps,
-      *frameRate, m_frameRate.resolutionClass(), m_frameRate.level(), static_cast<unsigned long long>(now),
+      frameRate, m_frameRate.resolutionClass(), m_frameRate.level(), static_cast<unsigned long long>(now),
       static_cast<unsigned long long>(m_frameRate.holdUntilMs()));
 }
 

@@ -19,7 +19,7 @@ class BroadcastingTest : public TacticsTest {
     join();
   }
 
-  // The frame rates that these reports bring.
+  // The frame rates that these reports change to.
   std::vector<int32_t> videoReports(int count, uint32_t sentKbps, int32_t targetKbps = 0) {
     videoSettings.clear();
     const auto report = std::make_shared<VideoStatsReport>();
@@ -27,9 +27,14 @@ class BroadcastingTest : public TacticsTest {
     report->raw.targetKbps = targetKbps;
     while (count--) signals.videoStats(report);
     std::vector<int32_t> rates;
-    for (const VideoSettings& settings : videoSettings) rates.push_back(settings.frameRate);
+    for (const VideoSettings& settings : videoSettings) {
+      if (settings.frameRate != engineRate) rates.push_back(settings.frameRate);
+      engineRate = settings.frameRate;
+    }
     return rates;
   }
+
+  int32_t engineRate = 5;
 };
 
 // The profile has 30 frames and 600 kbit/s.
@@ -51,6 +56,8 @@ TEST_F(BroadcastingTest, BeginsWithFiveFramesAndThenFollowsTheLine) {
   EXPECT_THAT(videoReports(1, 900), ElementsAre(30));
   wait(10'000);
   EXPECT_THAT(videoReports(2, 300), ElementsAre(8));
+  engineRate = 30;
+  EXPECT_THAT(videoReports(1, 300), ElementsAre(8)) << "the camera has started anew";
   wait(59'900);
   EXPECT_THAT(videoReports(8, 900), IsEmpty());
   wait(100);
