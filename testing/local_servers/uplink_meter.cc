@@ -1,6 +1,7 @@
 #include "testing/local_servers/uplink_meter.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/clock.h"
 
@@ -30,6 +31,8 @@ std::vector<UplinkMeter::Datagram> UplinkMeter::add(const VosVideoPacket& packet
 }
 
 std::optional<UplinkMeter::Datagram> UplinkMeter::reportNetwork(const VosVideoPacket& packet) {
+  const uint64_t nowMs = steadyMs();
+  m_senderMs += nowMs - std::exchange(m_arrivalMs, nowMs);  // it may have wrapped during a pause
   m_senderMs += static_cast<int16_t>(packet.senderClock - static_cast<uint16_t>(m_senderMs));
   const int ahead = m_packets ? static_cast<int16_t>(packet.seq - m_highestSeq) : 1;
   if (ahead > 0) {
@@ -43,8 +46,8 @@ std::optional<UplinkMeter::Datagram> UplinkMeter::reportNetwork(const VosVideoPa
   VoctaRTC::RecvPacketInfo info;
   info.seq = packet.seq;
   info.timestamp = static_cast<uint32_t>(m_senderMs * kTicksPerMs);
-  const auto now = static_cast<int64_t>(steadyMs()) * kTicksPerMs;
-  const auto rate = m_rate.BandwidthEstimation(info, packet.payload.size(), now);
+  const auto arrival = static_cast<int64_t>(nowMs) * kTicksPerMs;
+  const auto rate = m_rate.BandwidthEstimation(info, packet.payload.size(), arrival);
   if (!rate) return std::nullopt;
   const VoctaRTC::NetworkReport report{
       .bandwidth_kbps = static_cast<uint16_t>(std::min<int64_t>(rate->bits_per_second / 1000, UINT16_MAX)),

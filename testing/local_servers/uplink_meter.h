@@ -26,6 +26,7 @@ class UplinkMeter {
 
   VoctaRTC::RateMeter m_rate;
   uint64_t m_senderMs = 0;  // its clock, which wraps in the packets
+  uint64_t m_arrivalMs = 0;
   uint16_t m_highestSeq = 0;
   int m_packets = 0;  // since the last report, with those that are missing
   int m_missing = 0;

@@ -300,6 +300,7 @@ int CallContext::checkVideoProfile(const VideoProfileChoice& choice) {
   VideoSettings settings;
   if (!resolveVideoProfile(choice, settings)) return -kErrorInvalidArgument;
   if (mediaEngine()) mediaEngine()->setVideoSettings(settings);
+  m_signals.videoProfileApplied(settings);
   log(kLogInfo, "video profile is set to %d swap %s", choice.profile,
       choice.swapWidthAndHeight ? "true" : "false");
   return 0;

@@ -161,7 +161,9 @@ int ChatEngineWrapper::applyVideoProfile() {
   }
   log(kLogInfo, "[che] setVideoProfile: %dx%d %d fps %d kbps", settings.width, settings.height,
       settings.frameRate, settings.bitrateKbps);
-  return setVideoSettings(settings);
+  const int error = setVideoSettings(settings);
+  m_context.signals().videoProfileApplied(settings);
+  return error;
 }
 
 int ChatEngineWrapper::setVideoCodecByName(const std::string& name) {

@@ -18,6 +18,7 @@ struct LinkQuality;
 struct PeerCodecSwitch;
 struct PeerNetStat;
 struct QueueStats;
+struct VideoSettings;
 struct VideoStatsReport;
 struct VocsResult;
 struct VosAudioReceiveReport;
@@ -93,7 +94,8 @@ struct CallSignals {
   Signal<uint32_t, int> switchVideoStream;                  // uid, stream type
   Signal<const VideoStreamSwitchEvent&> videoStreamSwitchEvent;
   Signal<bool> videoEnabled;
-  Signal<int, int> clientRoleChanged;  // old and new role
+  Signal<const VideoSettings&> videoProfileApplied;  // it was chosen, or a camera starts with it
+  Signal<int, int> clientRoleChanged;                // old and new role
   Signal<> p2pOpen;
   // uid, open time, public address that each ICE server saw, local addresses. Times of the direct path are
   // wall-clock ms.

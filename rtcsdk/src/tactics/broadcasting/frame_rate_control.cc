@@ -95,13 +95,12 @@ uint32_t FrameRateControl::pixels() const {
 FrameRateControl::FrameRateControl(const VideoSettings& profile) : m_profile(profile) {
   const auto size = std::ranges::find(kControlledSizes, pixels(), &ControlledSize::pixels);
   m_resolutionClass = size == std::end(kControlledSizes) ? 0 : size->resolutionClass;
-  if (!m_resolutionClass) m_frameRate = profile.frameRate;
 }
 
 // The encoder's target never passes the profile's bitrate, which may be less than the tables ask for the
 // profile's frame rate. So a target that stands there while nothing is lost means that the line is wide
-// enough. As long as there are too few samples to tell, losses don't count, and it is taken to be so once the
-// target has grown: on a narrow line it soon falls, and then the tables count from the sixteenth sample on.
+// enough. As long as there are too few reports to tell, losses don't count, and the first target that has
+// grown will do: on a narrow line it soon falls, and then the tables count from the sixteenth report on.
 bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) const {
   constexpr int32_t kRounding = 1;
   constexpr int32_t kFirstTargetKbps = 200;
@@ -109,25 +108,34 @@ bool FrameRateControl::bearsProfile(const LinkStats& videoLink, uint32_t targetK
   if (loss.empty()) return false;
   const auto target = static_cast<int32_t>(targetKbps);
   const bool isHighest = target + kRounding >= m_profile.bitrateKbps;
-  return loss.isFull() ? isHighest && !loss.newest() : isHighest || target > kFirstTargetKbps;
+  if (knowsLine(videoLink)) return isHighest && !loss.newest();
+  return isHighest || (!m_level && target > kFirstTargetKbps);
 }
 
-std::optional<int32_t> FrameRateControl::update(const VideoSettings& profile, const LinkStats& videoLink,
-                                                uint32_t targetKbps, uint64_t nowMs) {
-  constexpr uint64_t kGrowthMs = 30'000;  // until the target has reached a larger profile's bitrate
-  if (std::exchange(m_profile, profile) != profile) {
-    m_level = 0;
-    m_holdUntilMs = nowMs + kGrowthMs;
-    m_frameRate = profile.frameRate;
-  }
+bool FrameRateControl::knowsLine(const LinkStats& videoLink) const {
+  return videoLink.txLoss().isFull() && m_reports >= History<uint32_t>::kCapacity;
+}
+
+void FrameRateControl::begin(const VideoSettings& profile, uint64_t nowMs) {
+  m_profile = profile;
+  const bool hasJustBegun = !m_level && !m_holdUntilMs;
+  if (hasJustBegun) return;
+  m_reports = m_level = 0;
+  m_holdUntilMs = nowMs;
+  m_frameRate = profile.frameRate;
+}
+
+std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint32_t targetKbps,
+                                                uint64_t nowMs) {
   if (!m_resolutionClass) return std::nullopt;
+  ++m_reports;
   if (bearsProfile(videoLink, targetKbps)) {
     m_level = 1;
-    if (videoLink.txLoss().isFull()) m_holdUntilMs = nowMs;
+    if (knowsLine(videoLink)) m_holdUntilMs = nowMs;
     const bool isSent = std::exchange(m_frameRate, m_profile.frameRate) == m_profile.frameRate;
     return isSent ? std::nullopt : std::optional(m_frameRate);
   }
-  if (!videoLink.txLoss().isFull()) return std::nullopt;
+  if (!knowsLine(videoLink)) return std::nullopt;
   if (!m_holdUntilMs) m_holdUntilMs = nowMs;
   if (nowMs < m_holdUntilMs) return std::nullopt;
 

@@ -19,12 +19,16 @@ class FrameRateControl {
   // 3 the square ones. 0 for all others.
   uint32_t resolutionClass() const { return m_resolutionClass; }
 
-  // In a controlled call, five until the line seems to bear the profile, or there are enough samples to tell.
+  // Five until the line seems to bear the profile, or there are enough samples to tell.
   int32_t frameRate() const { return m_frameRate; }
-  // A newly chosen frame rate, if any. `profile` is the present one, `targetKbps` what the encoder aims at.
-  // The link's bandwidth counts from its sixteenth sample on.
-  std::optional<int32_t> update(const VideoSettings& profile, const LinkStats& videoLink, uint32_t targetKbps,
-                                uint64_t nowMs);
+  // Another profile, or a camera that starts. The profile's frame rate then holds until there are enough new
+  // reports; but a call that has just begun goes on with its five.
+  void begin(const VideoSettings& profile, uint64_t nowMs);
+  // While nothing is sent nothing is learned of the line, and then the encoder's rate has to grow first.
+  void pause() { m_reports = 0; }
+  // With each video report: the frame rate to apply now, if any. `targetKbps` is what the encoder aims at.
+  // The link's bandwidth counts from the sixteenth report on.
+  std::optional<int32_t> update(const LinkStats& videoLink, uint32_t targetKbps, uint64_t nowMs);
 
   // From 1 (ample for the profile) to 5; 0 when even the least is not reached, or nothing is known.
   int bandwidthGrade(const LinkStats& videoLink) const;
@@ -36,9 +40,11 @@ class FrameRateControl {
  private:
   uint32_t pixels() const;
   bool bearsProfile(const LinkStats& videoLink, uint32_t targetKbps) const;
+  bool knowsLine(const LinkStats& videoLink) const;
 
   VideoSettings m_profile;
   uint32_t m_resolutionClass;
+  uint32_t m_reports = 0;  // in a row
   uint32_t m_level = 0;
   int32_t m_frameRate = 5;
   uint64_t m_holdUntilMs = 0;

@@ -29,7 +29,7 @@ uint32_t NetObserver::SentPackets::takeKbps() {
 }
 
 NetObserver::NetObserver(CallContext& context) : NetObserverBase(context, kDefaultBadLoss) {
-  context.signals().linkJoined.connect(this, &NetObserver::onLinkJoined);
+  context.signals().videoProfileApplied.connect(this, &NetObserver::onVideoProfileApplied);
 }
 
 // With a preview, the media engine outlives the broadcast.
@@ -73,8 +73,8 @@ void NetObserver::onJoinChannel(const JoinChannelCommand&) {
       profile.bitrateKbps, profile.width, profile.height, profile.frameRate, needHandle ? "1" : "0");
 }
 
-// Without a preview the camera has just started, at the profile's frame rate.
-void NetObserver::onLinkJoined(int) {
+void NetObserver::onVideoProfileApplied(const VideoSettings& profile) {
+  m_frameRate.begin(profile, steadyMs());
   if (m_frameRate.resolutionClass()) setVideoSettings({.frameRate = m_frameRate.frameRate()});
 }
 
@@ -115,34 +115,35 @@ NetObserver::Grades NetObserver::peerGrades(const AudioPeerStats&) const {
 
 void NetObserver::onVideoStat(const std::shared_ptr<VideoStatsReport>& report) {
   NetObserverBase::onVideoStat(report);
-  logVideoStat(*report);
+  const uint32_t videoKbps = m_videoOut.takeKbps();
+  logVideoStat(*report, videoKbps);
   const auto estimateKbps = static_cast<uint32_t>(report->raw.targetKbps);
   m_videoLinkStats.addBandwidthSample(std::max(estimateKbps, report->sentKbps));
-  handleVideoBandwidth(estimateKbps);
+  if (videoKbps) {
+    handleVideoBandwidth(estimateKbps);
+  } else {
+    m_frameRate.pause();
+  }
 }
 
 // "refex", the rate of what was sent again, is always 0: those packets don't pass the hooks.
-void NetObserver::logVideoStat(const VideoStatsReport& report) {
+void NetObserver::logVideoStat(const VideoStatsReport& report, uint32_t videoKbps) {
   const LinkStats audioLink = m_linkStats.empty() ? LinkStats() : m_linkStats.begin()->second;
   log(kLogDebug,
       "[tactics] onVideoStat for m_iLastBwe:%u video(up/down):%u/%u, audio(up/down):%u/%u sent_rate:%u "
       "sent_fps:%u audio:%u video:%u refex:0",
       report.raw.targetKbps, m_videoLinkStats.txLoss().newest(), m_videoLinkStats.rxLoss().newest(),
       audioLink.txLoss().newest(), audioLink.rxLoss().newest(), report.sentKbps, report.sentFrameRate,
-      m_audioOut.takeKbps(), m_videoOut.takeKbps());
+      m_audioOut.takeKbps(), videoKbps);
 }
 
 void NetObserver::handleVideoBandwidth(uint32_t estimateKbps) {
   const uint64_t now = steadyMs();
-  VideoSettings profile;
-  m_context.getVideoProfile(profile);
-  const std::optional<int32_t> chosen = m_frameRate.update(profile, m_videoLinkStats, estimateKbps, now);
-  const int32_t frameRate = m_frameRate.frameRate();
-  // A camera that starts anew, or a profile that is set again, has brought back the profile's frame rate.
-  if (chosen || frameRate < profile.frameRate) setVideoSettings({.frameRate = frameRate});
-  if (!chosen) return;
+  const std::optional<int32_t> frameRate = m_frameRate.update(m_videoLinkStats, estimateKbps, now);
+  if (!frameRate) return;
+  setVideoSettings({.frameRate = *frameRate});
   log(kLogInfo, "[tactics] handle videobwe:%u fps:%u mode:%u m_iVideod_bw:%u now:%llu %llu", estimateKbps,
-      frameRate, m_frameRate.resolutionClass(), m_frameRate.level(), static_cast<unsigned long long>(now),
+      *frameRate, m_frameRate.resolutionClass(), m_frameRate.level(), static_cast<unsigned long long>(now),
       static_cast<unsigned long long>(m_frameRate.holdUntilMs()));
 }
 

@@ -40,11 +40,11 @@ class NetObserver : public NetObserverBase {
   bool reportsSummaries() const override { return false; }
   std::string fecText() const override { return {}; }
   void onJoinChannel(const JoinChannelCommand& request) override;
-  void onLinkJoined(int linkId);
+  void onVideoProfileApplied(const VideoSettings& profile);
   void onLinkQos(uint32_t linkId, const LinkQuality& quality) override;
   void onVideoStat(const std::shared_ptr<VideoStatsReport>& report) override;
 
-  void logVideoStat(const VideoStatsReport& report);
+  void logVideoStat(const VideoStatsReport& report, uint32_t videoKbps);
   void handleVideoBandwidth(uint32_t estimateKbps);
   void setVideoSettings(const VideoSettings& settings) const;
 

@@ -19,22 +19,22 @@ class BroadcastingTest : public TacticsTest {
     join();
   }
 
-  // The frame rates that these reports change to.
+  // The frame rates that these reports bring.
   std::vector<int32_t> videoReports(int count, uint32_t sentKbps, int32_t targetKbps = 0) {
     videoSettings.clear();
     const auto report = std::make_shared<VideoStatsReport>();
     report->sentKbps = sentKbps;
     report->raw.targetKbps = targetKbps;
-    while (count--) signals.videoStats(report);
-    std::vector<int32_t> rates;
-    for (const VideoSettings& settings : videoSettings) {
-      if (settings.frameRate != engineRate) rates.push_back(settings.frameRate);
-      engineRate = settings.frameRate;
+    for (; count > 0; --count) {
+      VideoLinkPacket packet;
+      packet.payload.assign(sentKbps, 'v');
+      observer->onOutgoingVideo(packet);
+      signals.videoStats(report);
     }
+    std::vector<int32_t> rates;
+    for (const VideoSettings& settings : videoSettings) rates.push_back(settings.frameRate);
     return rates;
   }
-
-  int32_t engineRate = 5;
 };
 
 // The profile has 30 frames and 600 kbit/s.
@@ -45,29 +45,32 @@ TEST_F(BroadcastingTest, BeginsWithFiveFramesAndThenFollowsTheLine) {
   EXPECT_EQ(videoSettings[1].frameRate, 5);
   EXPECT_THAT(reporter.texts, ElementsAre(HasSubstr(" poor:30 chanMode:0 fps:30 resolution:640X360")));
 
-  signals.linkJoined(0);
-  ASSERT_THAT(videoSettings, SizeIs(3)) << "the camera may have started meanwhile";
+  signals.videoProfileApplied({.width = 640, .height = 360, .bitrateKbps = 600, .frameRate = 30});
+  ASSERT_THAT(videoSettings, SizeIs(3)) << "the camera starts";
   EXPECT_EQ(videoSettings[2].frameRate, 5);
 
-  EXPECT_THAT(videoReports(8, 900), IsEmpty());
+  EXPECT_THAT(videoReports(14, 900), IsEmpty());
   linkSamples(1, kLossy);
   EXPECT_THAT(videoReports(1, 900), IsEmpty());
   linkSamples(15, kLossy);
   EXPECT_THAT(videoReports(1, 900), ElementsAre(30));
   wait(10'000);
   EXPECT_THAT(videoReports(2, 300), ElementsAre(8));
-  engineRate = 30;
-  EXPECT_THAT(videoReports(1, 300), ElementsAre(8)) << "the camera has started anew";
   wait(59'900);
   EXPECT_THAT(videoReports(8, 900), IsEmpty());
   wait(100);
   EXPECT_THAT(videoReports(3, 900), ElementsAre(30));
+
+  wait(10'000);
+  EXPECT_THAT(videoReports(8, 0), IsEmpty()) << "a pause tells nothing of the line";
+  EXPECT_THAT(videoReports(15, 300), IsEmpty());
+  EXPECT_THAT(videoReports(1, 300), ElementsAre(8));
 }
 
 TEST_F(BroadcastingTest, KeepsTheProfilesFrameRateWhereTheLineBearsThat) {
   EXPECT_THAT(videoReports(1, 599, 599), IsEmpty()) << "nothing is known of the line";
   linkSamples(1, {.videoTxLoss = 1});
-  EXPECT_THAT(videoReports(8, 300, 200), IsEmpty()) << "every estimate begins with that";
+  EXPECT_THAT(videoReports(13, 300, 200), IsEmpty()) << "every estimate begins with that";
   EXPECT_THAT(videoReports(1, 300, 201), ElementsAre(30)) << "the start is over";
   linkSamples(15, {});
   EXPECT_THAT(videoReports(1, 300, 300), ElementsAre(8));
@@ -112,17 +115,18 @@ TEST(FrameRateControlTest, EachSizeHasItsTiers) {
         .width = width, .height = height, .bitrateKbps = 2000, .frameRate = profileRate};
     FrameRateControl control(profile);
     LinkStats link;
+    for (int i = 0; i < 15; ++i) control.update(link, 0, 0);
     for (int i = 0; i < 16; ++i) link.addSample(5, 0, 0);
     std::vector<int32_t> rates;
     for (uint32_t sample : kbps) {
       for (int i = 0; i < 8; ++i) link.addBandwidthSample(sample);
-      rates.push_back(control.update(profile, link, 0, 100'000 * (rates.size() + 1)).value_or(0));
+      rates.push_back(control.update(link, 0, 100'000 * (rates.size() + 1)).value_or(0));
     }
     EXPECT_EQ(rates, applied) << width << " at " << profileRate;
   }
 }
 
-TEST(FrameRateControlTest, GivesALargerProfileTimeToGrow) {
+TEST(FrameRateControlTest, GivesAnotherProfileTimeToGrow) {
   const VideoSettings small = {.width = 424, .height = 240, .bitrateKbps = 220, .frameRate = 15};
   const VideoSettings large = {.width = 640, .height = 360, .bitrateKbps = 600, .frameRate = 30};
   for (const int samples : {1, 16}) {
@@ -130,11 +134,12 @@ TEST(FrameRateControlTest, GivesALargerProfileTimeToGrow) {
     LinkStats link;
     for (int i = 0; i < 8; ++i) link.addBandwidthSample(219);
     for (int i = 0; i < samples; ++i) link.addSample(0, 0, 0);
-    EXPECT_EQ(control.update(small, link, 219, 1000), 15);
-    control.update(large, link, 219, 2000);
+    EXPECT_EQ(control.update(link, 219, 1000), 15);
+    control.begin(large, 2000);
+    EXPECT_EQ(control.frameRate(), 30);
     for (int i = 0; i < 16; ++i) link.addSample(0, 0, 0);
-    EXPECT_EQ(control.update(large, link, 219, 31'999), std::nullopt) << samples;
-    EXPECT_EQ(control.update(large, link, 219, 32'000), 5) << samples;
+    for (int i = 0; i < 15; ++i) EXPECT_EQ(control.update(link, 219, 3000), std::nullopt) << samples;
+    EXPECT_EQ(control.update(link, 219, 3000), 5) << samples;
   }
 }
 
@@ -174,7 +179,7 @@ TEST_F(BroadcastingTest, LogsWhatWasSentWithEachSequenceNumberOnce) {
   }
   videoReports(2, 300);
   EXPECT_THAT(log.take("onVideoStat"),
-              ElementsAre(HasSubstr("audio:5 video:0"), HasSubstr("audio:0 video:0")));
+              ElementsAre(HasSubstr("audio:5 video:1"), HasSubstr("audio:0 video:1")));
 }
 
 }  // namespace
