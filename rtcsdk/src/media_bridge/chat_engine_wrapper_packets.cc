@@ -141,6 +141,8 @@ int ChatEngineWrapper::sendVideoPacket(const PacketInfo& info) {
   if (!info.data || !info.length) return 0;
   const std::lock_guard lock(m_sendVideoLock);
   if (!m_sendsVideo || !m_context.isJoined()) return -kErrorNotReady;
+  // A packet that isn't sent takes no number, or the relay would count it as lost.
+  if (m_context.parameters().video.muteMe()) return 0;
   const uint64_t now = steadyMs();
   m_videoGap.measure(now);
   const auto packet = std::make_shared<VideoLinkPacket>();

@@ -685,6 +685,9 @@ TEST_F(VideoBridgeTest, PicturesGoOutAndComeIn) {
     sent.push_back(packet);
   });
   EXPECT_EQ(listener->sendVideoPacket(picture()), 0);
+  settings().video.muteMe.set(true);
+  EXPECT_EQ(listener->sendVideoPacket(picture()), 0);
+  settings().video.muteMe.set(false);
   // Whoever gets a number twice takes the second for a copy.
   set(R"({"rtc.video.capture": false})");
   set(R"({"rtc.video.capture": true})");

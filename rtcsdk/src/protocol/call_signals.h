@@ -94,7 +94,7 @@ struct CallSignals {
   Signal<uint32_t, int> switchVideoStream;                  // uid, stream type
   Signal<const VideoStreamSwitchEvent&> videoStreamSwitchEvent;
   Signal<bool> videoEnabled;
-  Signal<const VideoSettings&> videoProfileApplied;  // it was chosen, or a camera starts with it
+  Signal<const VideoSettings&> videoProfileApplied;  // it was chosen, or the camera is switched on
   Signal<int, int> clientRoleChanged;                // old and new role
   Signal<> p2pOpen;
   // uid, open time, public address that each ICE server saw, local addresses. Times of the direct path are

@@ -21,8 +21,8 @@ class FrameRateControl {
 
   // Five until the line seems to bear the profile, or there are enough samples to tell.
   int32_t frameRate() const { return m_frameRate; }
-  // Another profile, or a camera that starts. The profile's frame rate then holds until there are enough new
-  // reports; but a call that has just begun goes on with its five.
+  // Another profile, or a camera that is switched on. The profile's frame rate then holds until there are
+  // enough new reports; but a call that has just begun goes on with its five.
   void begin(const VideoSettings& profile, uint64_t nowMs);
   // While nothing is sent nothing is learned of the line, and then the encoder's rate has to grow first.
   void pause() { m_reports = 0; }

@@ -19,7 +19,7 @@ class BroadcastingTest : public TacticsTest {
     join();
   }
 
-  // The frame rates that these reports bring.
+  // The frame rates that these reports bring. Without `sentKbps`, nothing was sent.
   std::vector<int32_t> videoReports(int count, uint32_t sentKbps, int32_t targetKbps = 0) {
     videoSettings.clear();
     const auto report = std::make_shared<VideoStatsReport>();
@@ -27,7 +27,7 @@ class BroadcastingTest : public TacticsTest {
     report->raw.targetKbps = targetKbps;
     for (; count > 0; --count) {
       VideoLinkPacket packet;
-      packet.payload.assign(sentKbps, 'v');
+      packet.payload.assign(sentKbps ? 1000 : 0, 'v');
       observer->onOutgoingVideo(packet);
       signals.videoStats(report);
     }
@@ -179,7 +179,7 @@ TEST_F(BroadcastingTest, LogsWhatWasSentWithEachSequenceNumberOnce) {
   }
   videoReports(2, 300);
   EXPECT_THAT(log.take("onVideoStat"),
-              ElementsAre(HasSubstr("audio:5 video:1"), HasSubstr("audio:0 video:1")));
+              ElementsAre(HasSubstr("audio:5 video:4"), HasSubstr("audio:0 video:4")));
 }
 
 }  // namespace
