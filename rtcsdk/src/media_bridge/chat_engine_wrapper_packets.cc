@@ -141,12 +141,10 @@ int ChatEngineWrapper::sendVideoPacket(const PacketInfo& info) {
   if (!info.data || !info.length) return 0;
   const std::lock_guard lock(m_sendVideoLock);
   if (!m_sendsVideo || !m_context.isJoined()) return -kErrorNotReady;
-  // A packet that isn't sent takes no number, or the relay would count it as lost.
-  if (m_context.parameters().video.muteMe()) return 0;
   const uint64_t now = steadyMs();
   m_videoGap.measure(now);
   const auto packet = std::make_shared<VideoLinkPacket>();
-  packet->seq = m_videoSequence++;
+  packet->seq = m_videoSequence;
   packet->createTimeMs = now;
   packet->payload = payloadOf(info.data, info.length);
   packet->frameNumber = info.frameNumber & 0xffffff;
@@ -159,6 +157,8 @@ int ChatEngineWrapper::sendVideoPacket(const PacketInfo& info) {
   packet->version = static_cast<uint8_t>(info.version);
   PacketProcessor* processor = packetProcessor();
   if (processor && processor->onVideoPacket(*packet)) return 0;
+  if (m_context.parameters().video.muteMe()) return 0;
+  ++m_videoSequence;  // only now: the relay counts as lost what has a number and doesn't come
   m_videoQueue.push([this, packet] { m_videoSpreader.add(packet); });
   return 0;
 }
