@@ -20,19 +20,19 @@ extern "C" {
 vocta::media::IChatEngine* createChatEngine(const char* profile);
 void destroyChatEngine(vocta::media::IChatEngine* engine);
 
-// The built-in profile for a device, or null.
+// Returns the built-in profile for a device, or null if there is none.
 const char* findChatEngineProfile(const char* deviceModel);
 
 const char* getChatEngineVersion();
 const char* getChatEngineVersionEx(int* build);
 const char* getChatEngineSourceVersion();
 
-// A new service, without a callback. The caller ends it with `release`.
+// Makes a service without a callback. The caller ends it with `release`.
 vocta::media::ITraceService* createTraceService();
 
-// Lets the application hear the sound of every call, or null. It must outlive the engines.
+// Lets the application hear the sound of every call; null ends that. The observer must outlive the engines.
 int registerAudioFrameObserver(vocta::media::IAudioFrameObserver* observer);
-// The same for the pictures, and for drawing them. mediacore/video_source.h has two more.
+// These do the same for the pictures, and for drawing them. mediacore/video_source.h has two more.
 int registerVideoFrameObserver(vocta::media::IVideoFrameObserver* observer);
 int registerVideoRenderFactory(vocta::media::ExternalRenderFactory* factory);
 
@@ -44,5 +44,5 @@ void userManagerBindUserView(unsigned uid, void* view, int renderMode, void* can
 void userManagerClearUserViews(void* canvas);
 }
 
-// Hands the encoded voice to the application (see voice_engine/shared/application_hooks.h), or null.
+// Hands the encoded voice to the application (see voice_engine/shared/application_hooks.h); null ends that.
 int RegisterICMFileObserver(VoctaRTC::ICMFileObserver* observer);

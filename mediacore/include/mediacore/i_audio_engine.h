@@ -73,7 +73,7 @@ class IAudioEngine {
 
   virtual int registerTransport(IAudioTransport* transport) = 0;
   virtual int deRegisterTransport() = 0;
-  // A packet of a remote user, as `IAudioTransport::sendPacket` got it there.
+  // Takes a packet of a remote user, as `IAudioTransport::sendPacket` got it there.
   virtual int receiveNetPacket(uint32_t uid, const void* payload, uint16_t length, int payloadType,
                                uint32_t timestamp, uint16_t sequence) = 0;
   virtual int registerNetEQStatistics(IJitterStatistics* statistics) = 0;
@@ -108,7 +108,7 @@ class IAudioEngine {
   virtual int startRecapPlaying() = 0;
   virtual int setRecapStatus(int interval) = 0;
 
-  // Milliseconds; the first two for all users.
+  // Delays are in milliseconds. The first two functions set them for all users.
   virtual int setNetEQMaximumPlayoutDelay(int delayMs) = 0;
   virtual int setNetEQMinimumPlayoutDelay(int delayMs) = 0;
   virtual int setNetEQMaxPlayoutDelayWithUid(uint32_t uid, int delayMs) = 0;

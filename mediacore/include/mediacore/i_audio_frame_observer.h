@@ -28,12 +28,13 @@ class IAudioFrameObserver {
   };
 
   virtual ~IAudioFrameObserver() = default;
-  // Before it's encoded. False gives no sound back; see the modes.
+  // Called with the captured sound before it's encoded. False gives no sound back; see the modes.
   virtual bool onCapturedAudioFrame(AudioFrame& frame) = 0;
-  // All remote users together, before it's played.
+  // Called with the sound of all remote users together, before it's played.
   virtual bool onPlayedAudioFrame(AudioFrame& frame) = 0;
-  // One remote user. Changes aren't heard. The rate is the highest that any user sends, so it changes during
-  // a call: a recording has to follow `samplesPerSec`, or it plays at the wrong speed.
+  // Called with the sound of one remote user. Changes aren't heard. The rate is the highest that any user
+  // sends, so it changes during a call: a recording has to follow `samplesPerSec`, or it plays at the wrong
+  // speed.
   virtual void onRemoteUserAudioFrame(uint32_t uid, AudioFrame& frame) = 0;
 };
 

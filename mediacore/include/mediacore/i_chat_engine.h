@@ -40,9 +40,9 @@ class IChatEngine {
 
   // Ends the engine.
   virtual void release() = 0;
-  // -1 when there is no voice engine to be had.
+  // Returns -1 when there is no voice engine to be had.
   virtual int init(IChatEngineObserver* observer) = 0;
-  // -1 the second time, -2 when there is no video engine to be had.
+  // Returns -1 the second time, and -2 when there is no video engine to be had.
   virtual int initVideo() = 0;
   virtual int terminate() = 0;
 
@@ -53,7 +53,7 @@ class IChatEngine {
   virtual int setParameters(const char* json) = 0;
   virtual int getParameters(const char* json, char* out, size_t* length) = 0;
 
-  // Null before `init` and `initVideo`.
+  // The first returns null before `init`, the second before `initVideo`.
   virtual IAudioEngine* getAudioEngine() = 0;
   virtual IVideoEngine* getVideoEngine() = 0;
 
@@ -63,7 +63,7 @@ class IChatEngine {
   virtual int setIntParameter(const char* key, int value) = 0;
   virtual int setNumberParameter(const char* key, double value) = 0;
   virtual int setStringParameter(const char* key, const char* value) = 0;
-  // An object as JSON text.
+  // `value` is an object as JSON text.
   virtual int setObjectParameter(const char* key, const char* value) = 0;
   // `arguments` may be null. The value is JSON text; it stays as it was when the result isn't 0.
   virtual int getParameter(const char* key, const char* arguments, util::AutoPtr<util::IString>& value) = 0;

@@ -17,20 +17,20 @@ class ITraceCallback {
 // so the last service that sets them wins.
 class ITraceService {
  public:
-  // In a filter: lines go to the system log while there is no callback. Stays on once set.
+  // With this bit in a filter, lines go to the system log while there is no callback. It stays on once set.
   static constexpr uint32_t kSystemLogFilter = 0x8000;
 
   // Deletes the service.
   virtual void release() = 0;
 
-  // `filter` holds one bit for each level that is kept. No file with an empty name; no size limit with 0
-  // bytes.
+  // `filter` holds one bit for each level that is kept. An empty name means no file, and a size of 0 no
+  // limit.
   virtual bool startTrace(const char* file, int maxSize, uint32_t filter) = 0;
   virtual bool startTrace(ITraceCallback* callback, uint32_t filter) = 0;
   // Ends what startTrace began. The callback isn't called afterwards.
   virtual void stopTrace() = 0;
 
-  // 0, or -1 when no trace runs or the file can't be opened.
+  // Returns 0, or -1 when no trace runs or the file can't be opened.
   virtual int setTraceFile(const char* file, int maxSize) = 0;
   virtual int setTraceCallback(ITraceCallback* callback) = 0;
   virtual void setTraceFilter(uint32_t filter) = 0;

@@ -92,19 +92,19 @@ class IVideoListener {
 
   virtual ~IVideoListener() = default;
   virtual int sendVideoPacket(const PacketInfo& packet) = 0;
-  // For the user `uid`, or for everybody (0).
+  // Sends a packet that is meant for the user `uid`, or for everybody (0).
   virtual int sendVideoRtcpPacket(uint32_t uid, const void* data, uint16_t length, bool toServer) = 0;
   virtual void onRemoteFirstFrameDrawed(int view, uint32_t uid, int width, int height) = 0;
   virtual void onLocalFirstFrameDrawed(int width, int height) = 0;
-  // Again after each interruption.
+  // Called again after each interruption.
   virtual void onRemoteFirstFrameDecoded(uint32_t uid, int width, int height) = 0;
-  // Repeated with each report while the user's video stays away.
+  // Called again with each report while the user's video stays away.
   virtual void onRemoteVideoInterrupted(uint32_t uid, uint32_t elapsedMs) = 0;
   // `remotes` is null when `count` is 0.
   virtual void onVideoStat(const LocalVideoStat& local, const RemoteVideoStat* remotes, int count) = 0;
   // The engine wants that stream of the user.
   virtual void switchVideoStream(uint32_t uid, VideoStreamType type) = 0;
-  // The quality of what is sent: 1 good, 0 bad.
+  // `level` is the quality of what is sent: 1 is good, 0 is bad.
   virtual void onBandWidthLevelChanged(int level) = 0;
   virtual void onVideoViewSizeChanged(int uid, int width, int height) {}
   // Never called: both streams go through sendVideoPacket.
@@ -159,7 +159,7 @@ class IVideoEngine {
   virtual int startLocalRender() = 0;
   virtual int stopLocalRender() = 0;
 
-  // The names of the codecs, and the usual sizes as "640*360".
+  // These give the names of the codecs, and the usual sizes as "640*360".
   virtual int numOfCodecs() = 0;
   virtual int getCodecInfo(int index, char* text, int size) = 0;
   virtual int numOfCodecSizes() = 0;
@@ -170,13 +170,13 @@ class IVideoEngine {
   virtual int setCodec(VideoCodecType type) = 0;
   virtual int setCodecResolution(int width, int height) = 0;
   virtual int setMaxVideoBitrate(int bitsPerSecond) = 0;
-  // In kbit/s.
+  // Returns kbit/s.
   virtual int getSendTargetBitRate() = 0;
-  // Of the own encoder.
+  // Asks this device's own encoder for a key frame.
   virtual int RequestEncodeKeyFrame() = 0;
   // The bitrate is ignored.
   virtual int setCodecRates(uint32_t bitrate, uint32_t frameRate) = 0;
-  // Of a remote user.
+  // Asks a remote user for a key frame.
   virtual int RequestSendKeyFrame(uint32_t uid) = 0;
 
   virtual int numberOfCaptureDevices() = 0;

@@ -22,9 +22,11 @@ struct ExternalVideoFrame {
 // and decoding threads, which wait for it.
 class IVideoFrameObserver {
  public:
-  // Before it's encoded and previewed. Pictures of a VideoSource don't come here.
+  // Called with a captured picture before it's encoded and previewed. Pictures of a VideoSource don't come
+  // here.
   virtual bool deliverCapturedFrame(ExternalVideoFrame& frame) = 0;
-  // Before it's rendered. Users without a view come too: a recorder needs nothing else.
+  // Called with a remote user's picture before it's rendered. Users without a view come too: a recorder needs
+  // nothing else.
   virtual bool deliverRemoteFrame(uint32_t uid, ExternalVideoFrame& frame) = 0;
 
  protected:

@@ -39,7 +39,8 @@ class IVideoFrame {
   // Copies the picture into *destination, which is null or an earlier copy; for null a new frame is made.
   // Returns 0, or -1.
   virtual int32_t copyFrame(IVideoFrame** destination) const = 0;
-  // `stride` is the length of a row of `buffer` in bytes, 0 for rows without padding. Negative on failure.
+  // `stride` is the length of a row of `buffer` in bytes, 0 for rows without padding. Returns a negative
+  // value on failure.
   virtual int32_t convertFrame(VIDEO_TYPE type, int32_t stride, uint8_t* buffer) const = 0;
   virtual int32_t allocated_size(PLANE_TYPE plane) const = 0;
   virtual int32_t stride(PLANE_TYPE plane) const = 0;
@@ -66,7 +67,7 @@ class ExternalRenderViewListener {
   ~ExternalRenderViewListener() = default;
 };
 
-// Valid only during createRenderer.
+// The context is valid only during createRenderer.
 struct ExternalRenderContext {
   ExternalRenderViewListener* listener = nullptr;
   void* view = nullptr;  // as the application bound it; never null
@@ -83,7 +84,7 @@ class ExternalVideoRenderer {
  public:
   // The engine gives the renderer up, also after a failed initialize.
   virtual void release() = 0;
-  // 0 for success.
+  // Returns 0 for success.
   virtual int32_t initialize() = 0;
   // Called on the stream's own thread. The frame is valid during the call: keep it with copyFrame. It is to
   // be turned clockwise by `rotation` degrees, which may be negative. A stream begins with the user's last
@@ -96,7 +97,7 @@ class ExternalVideoRenderer {
 
 class ExternalRenderFactory {
  public:
-  // Null on failure.
+  // Returns null on failure.
   virtual ExternalVideoRenderer* createRenderer(ExternalRenderContext* context) = 0;
 
  protected:

@@ -11,7 +11,7 @@ namespace vocta::media {
 // for each picture, from a thread of its own. Repeat a picture that doesn't change, or users who come later
 // see nothing. Such pictures have no preview.
 struct VideoSource {
-  // All without padding. Any other value counts as I420.
+  // Rows have no padding. Any other value counts as I420.
   enum Format : int {
     kI420 = 1,
     kBgra = 2,  // these are named by the order of their bytes

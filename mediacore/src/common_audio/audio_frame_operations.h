@@ -22,9 +22,9 @@ class AudioFrameOperations {
   static void SwapStereoChannels(AudioFrame* frame);
   static void Mute(AudioFrame& frame);
 
-  // Stereo only; a product that leaves 16 bits wraps.
+  // Takes stereo alone. A product that leaves 16 bits wraps.
   static int Scale(float left, float right, AudioFrame& frame);
-  // Any channel count; saturates.
+  // Takes any channel count, and saturates.
   static int ScaleWithSat(float scale, AudioFrame& frame);
 };
 

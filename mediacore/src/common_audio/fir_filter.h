@@ -9,7 +9,7 @@ namespace VoctaRTC {
 // on from the previous call.
 class FIRFilter {
  public:
-  // Null when `coefficients` is null or a length is 0.
+  // Returns null when `coefficients` is null or a length is 0.
   static std::unique_ptr<FIRFilter> Create(const float* coefficients, size_t coefficients_length,
                                            size_t max_input_length);
 

@@ -172,8 +172,8 @@ VRTC_INLINE void FirstPass(size_t groups, const float* twiddles, const float* pa
   }
 }
 
-// From the transform of even samples + i * odd samples at bins k and N - k to that of all samples at the same
-// bins, and, with the conjugate factor, back.
+// Turns the transform of even samples + i * odd samples at bins k and N - k into that of all samples at the
+// same bins, and, with the conjugate factor, back.
 template <typename V>
 VRTC_INLINE void Join(const Complex<V>& factor, Complex<V>& low, Complex<V>& high) {
   const Complex<V> sum = {0.5f * (low.re + high.re), 0.5f * (low.im - high.im)};
@@ -345,7 +345,7 @@ FourierPlan::FourierPlan(size_t length) : length_(length) {
 }
 
 const FourierPlan& FourierPlan::OfLength(size_t length) {
-  // Never destroyed: threads may still transform while the process ends.
+  // Entries are never destroyed, since threads may still transform while the process ends.
   struct Entry {
     std::once_flag once;
     const FourierPlan* plan;

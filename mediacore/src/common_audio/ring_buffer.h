@@ -5,9 +5,9 @@
 // First-in first-out buffer of equal-sized elements. Not thread-safe.
 struct RingBuffer;
 
-// Null when a size is 0 or memory is short. Call Vrtc_InitBuffer before use.
+// Returns null when a size is 0 or memory is short. Call Vrtc_InitBuffer before use.
 RingBuffer* Vrtc_CreateBuffer(size_t element_count, size_t element_size);
-// Empties and zeroes the buffer. 0, or -1 for null.
+// Empties and zeroes the buffer. Returns 0, or -1 for null.
 int Vrtc_InitBuffer(RingBuffer* self);
 void Vrtc_FreeBuffer(RingBuffer* self);
 

@@ -20,7 +20,7 @@ inline constexpr auto kSineWindow = [] {
   return window;
 }();
 
-// For blocks of 128 that overlap by half.
+// The window for blocks of 128 that overlap by half.
 inline constexpr const std::array<float, 128>& kSqrtHanning = kSineWindow<128, 64>;
 
 }  // namespace VoctaRTC

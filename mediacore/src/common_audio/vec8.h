@@ -6,9 +6,9 @@
 // would hand them over.
 #pragma clang diagnostic ignored "-Wpsabi"
 
-// For vector code that is written once and compiled twice: inline functions do the work, and two plain ones
-// call them, of which one has the attribute [[gnu::target("avx2,fma")]]. HasAvx2 tells which of the two to
-// take.
+// This is for vector code that is written once and compiled twice: inline functions do the work, and two
+// plain ones call them, of which one has the attribute [[gnu::target("avx2,fma")]]. HasAvx2 tells which of
+// the two to take.
 #define VRTC_INLINE [[gnu::always_inline]] inline
 
 namespace VoctaRTC {

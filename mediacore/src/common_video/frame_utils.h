@@ -54,17 +54,17 @@ VideoType RawVideoTypeToCommonVideoVideoType(RawVideoType type);
 int CalcBufferSize(VideoType type, int width, int height);
 
 // Cuts the part at (crop_x, crop_y) out of the source, rotates it clockwise and writes it to `destination`,
-// whose size decides how much is taken. Any rotation but 90, 180 and 270 is none. 0, or a negative value on
-// failure.
+// whose size decides how much is taken. Any rotation but 90, 180 and 270 is none. Returns 0, or a negative
+// value on failure.
 int ConvertToI420(VideoType source_type, const uint8_t* source, int crop_x, int crop_y, int source_width,
                   int source_height, size_t sample_size, int rotation, I420VideoFrame* destination);
 
-// `destination_stride` is the length of a row in bytes, 0 for rows without padding. 0, or a negative value on
-// failure.
+// `destination_stride` is the length of a row in bytes, 0 for rows without padding. Returns 0, or a negative
+// value on failure.
 int ConvertFromI420(const I420VideoFrame& source, VideoType destination_type, int destination_stride,
                     uint8_t* destination);
 
-// 0, or -1 when the frames differ in size.
+// Both return 0, or -1 when the frames differ in size.
 int MirrorI420LeftRight(const I420VideoFrame* source, I420VideoFrame* destination);
 int MirrorI420UpDown(const I420VideoFrame* source, I420VideoFrame* destination);
 
@@ -72,7 +72,8 @@ int MirrorI420UpDown(const I420VideoFrame* source, I420VideoFrame* destination);
 // empty or the buffer too small.
 int ExtractBuffer(const I420VideoFrame& frame, size_t size, uint8_t* buffer);
 
-// Appends the planes to an open file in the same layout. 0, or -1 for an empty frame or a failed write.
+// Appends the planes to an open file in the same layout. Returns 0, or -1 for an empty frame or a failed
+// write.
 int PrintI420VideoFrame(const I420VideoFrame& frame, FILE* file);
 
 }  // namespace VoctaRTC

@@ -6,7 +6,7 @@
 namespace VoctaRTC {
 namespace {
 
-// 0, which no plane accepts, when the size leaves 32 bits.
+// Returns 0, which no plane accepts, when the size leaves 32 bits.
 int32_t PlaneSize(int stride, int rows) {
   const int64_t size = int64_t{stride} * rows;
   return size > std::numeric_limits<int32_t>::max() ? 0 : static_cast<int32_t>(size);

@@ -40,7 +40,7 @@ class I420VideoFrame {
   virtual int CopyFrame(const I420VideoFrame& other);
   virtual void SwapFrame(I420VideoFrame* other);
 
-  // For any other value than a plane: null and -1.
+  // Any value that isn't a plane gives null and -1.
   virtual uint8_t* buffer(PlaneType type);
   virtual const uint8_t* buffer(PlaneType type) const;
   virtual int allocated_size(PlaneType type) const;
@@ -48,7 +48,7 @@ class I420VideoFrame {
   Plane* GetPlane(PlaneType type);
   const Plane* GetPlane(PlaneType type) const;
 
-  // Refused when the picture wouldn't fit the current strides.
+  // Both refuse a size with which the picture wouldn't fit the current strides.
   virtual int set_width(int width);
   virtual int set_height(int height);
   virtual int width() const { return width_; }
@@ -67,7 +67,7 @@ class I420VideoFrame {
   // Marks the frame as empty and keeps its buffers.
   virtual void ResetSize();
 
-  // Null for frames that have pixels.
+  // Returns null for frames that have pixels.
   virtual NativeHandle* native_handle() const { return nullptr; }
 
   FrameTexture& texture() { return texture_; }

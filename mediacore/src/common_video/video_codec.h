@@ -86,7 +86,7 @@ struct VideoCodec {
   bool reserved_flag = false;  // the coding module stores it as false
   const Config* extra_options = nullptr;  // compared by identity
 
-  // Keeps what fits.
+  // Keeps as much of the text as fits.
   void set_name(std::string_view text) {
     std::ranges::fill(name, '\0');
     text.copy(name, sizeof(name) - 1);

@@ -34,7 +34,7 @@ constexpr Profile g_profiles[] = {
     {"MacBookAir", R"({"audioEngine":{"magicId":4003,  "hwAPM": true, "AESforSpeaker": false}})"},
 };
 
-// Never destroyed: media threads may read it while the process exits.
+// The profile is never destroyed, since media threads may read it while the process exits.
 JsonWrapper& g_profile = *new JsonWrapper;
 
 }  // namespace

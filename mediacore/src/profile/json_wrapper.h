@@ -50,7 +50,7 @@ class JsonWrapper {
   Type getType() const { return typeOf(m_node); }
   Type getType(const char* name) const { return typeOf(findNode(name)); }
 
-  // Of a member or an element.
+  // `key` is the name of a member or the index of an element.
   bool isNull(auto key) const { return has(key, kNull); }
   bool isString(auto key) const { return has(key, kString); }
   bool isNumber(auto key) const { return has(key, kNumber); }
@@ -65,7 +65,8 @@ class JsonWrapper {
   double getDoubleValue(const char* name, double absent) const;
   const char* getStringValue(const char* name, const char* absent) const;
   bool getBooleanValue(const char* name, bool absent) const;
-  // False, with the value unchanged, when there is none. Any member counts as a boolean.
+  // These return false, with the value unchanged, when there is no such value. Any member counts as a
+  // boolean.
   bool tryGetIntValue(const char* name, int& value) const;
   bool tryGetUIntValue(const char* name, uint32_t& value) const;
   bool tryGetBooleanValue(const char* name, bool& value) const;
@@ -84,7 +85,7 @@ class JsonWrapper {
   void setObjectValue(const char* name, const JsonWrapper& value) { setObjectValue(name, value.m_node); }
   void setObjectValue(const char* name, const cJSON* value);
 
-  // "" without a node.
+  // Returns "" without a node.
   std::string toString(bool pretty = false) const;
 
   // Members of the other document replace those of the same name, but containers of the same type that both

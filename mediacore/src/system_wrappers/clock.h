@@ -16,7 +16,7 @@ class Clock {
 
   virtual ~Clock() = default;
 
-  // Monotonic.
+  // These two never jump, as the wall-clock time does when somebody sets it.
   virtual int64_t TimeInMilliseconds() = 0;
   virtual int64_t TimeInMicroseconds() = 0;
 

@@ -11,7 +11,7 @@ namespace VoctaRTC {
 // Options found by their type: at most one object of each.
 class Config {
  public:
-  // The default one when none is set.
+  // Returns the default object when none is set.
   template <typename T>
   const T& Get() const {
     const auto option = options_.find(typeid(T));
@@ -24,7 +24,7 @@ class Config {
     options_[typeid(T)] = std::shared_ptr<const T>(std::move(option));
   }
 
-  // One object for the process.
+  // The process has one such object.
   template <typename T>
   static const T& default_value() {
     static const T value{};

@@ -8,7 +8,7 @@ class CpuInfo {
  public:
   // Processors that this process may use; asked once.
   static int32_t DetectNumberOfCores();
-  // Not known: always -1.
+  // These aren't known here, and always -1.
   static int32_t DetectMaxNumberOfCores() { return -1; }
   static int32_t DetectMaxFrequency() { return -1; }
 };

@@ -29,7 +29,8 @@ class FileWrapper : public InStream, public OutStream {
   static bool Rename(const char* from, const char* to);
   static bool Remove(const char* path);
 
-  // With AutoReopen, also true for a file that closed after a failure and will be opened again.
+  // Whether the file is open. With AutoReopen this is also true for a file that closed after a failure and
+  // will be opened again.
   virtual bool Open() = 0;
   // Writing always appends; text reaches the file by whole lines, so that several processes can share a log.
   // A failure changes nothing: an earlier file stays open. `loop` keeps a file open that was read to its end.
@@ -45,12 +46,12 @@ class FileWrapper : public InStream, public OutStream {
   virtual int32_t FileName(char* buffer, size_t size) = 0;
   // Returns the number of characters written. Not limited by SetMaxFileSize.
   [[gnu::format(printf, 2, 3)]] virtual int32_t WriteText(const char* format, ...) = 0;
-  // The current position.
+  // Returns the current position.
   virtual int64_t FileSize() = 0;
   // A write to a file that has closed after a failure opens it again. CloseFile ends that.
   virtual void AutoReopen() = 0;
 
-  // Back to the start for reading; appended text still goes to the end.
+  // Goes back to the start for reading. Appended text still goes to the end.
   int32_t Rewind() override = 0;
 };
 

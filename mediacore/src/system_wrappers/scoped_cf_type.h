@@ -12,7 +12,7 @@ struct CFReleaser {
 };
 
 // Owns what one of the platform's Create or Copy functions returned, which may be null. `Ref` is a pointer
-// type such as CFDataRef. Who includes this uses core_foundation.
+// type such as CFDataRef. A module that includes this uses core_foundation.
 template <typename Ref>
 using ScopedCFType = std::unique_ptr<std::remove_pointer_t<Ref>, CFReleaser>;
 

@@ -20,7 +20,7 @@ void SortAs(void* data, uint32_t count) {
   std::sort(begin, begin + count);
 }
 
-// By Type.
+// One function for each Type, in its order.
 constexpr void (*kSorts[])(void*, uint32_t) = {
     SortAs<int8_t>,   SortAs<uint8_t>, SortAs<int16_t>,  SortAs<uint16_t>, SortAs<int32_t>,
     SortAs<uint32_t>, SortAs<int64_t>, SortAs<uint64_t>, SortAs<float>,    SortAs<double>,

@@ -17,7 +17,7 @@ enum Type : int32_t {
   kFloat64 = 9,
 };
 
-// Ascending and in place. 0, or -1 for null.
+// Sorts in ascending order and in place. Returns 0, or -1 for null.
 int32_t Sort(void* data, uint32_t count, Type type);
 
 }  // namespace VoctaRTC

@@ -7,7 +7,7 @@ namespace VoctaRTC {
 // The monotonic clock, for intervals and time-outs.
 class TickTime {
  public:
-  // In nanoseconds.
+  // Returns nanoseconds.
   static int64_t QueryOsForTicks();
 
   static int64_t Milliseconds() { return QueryOsForTicks() / 1'000'000; }

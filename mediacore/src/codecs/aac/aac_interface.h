@@ -13,15 +13,15 @@ inline constexpr int VoctaRtcFDKAAC_kHeaderBytes = 7;
 // Samples of each channel in a frame; with high efficiency they are twice as many.
 inline constexpr int VoctaRtcFDKAAC_kFrameSamples = 1024;
 
-// The library has no text for its version: writes nothing.
+// The library has no text for its version, so this writes nothing.
 inline int VoctaRtcFDKAAC_Version(char* text, int16_t size) { return 0; }
 
 int VoctaRtcFDKAAC_CreateEncoder(AacEncInst** instance, int32_t bit_rate);
 int VoctaRtcFDKAAC_EncoderInit(AacEncInst* instance, int32_t object_type, int32_t sample_rate,
                                int16_t channels, bool adts);
 int VoctaRtcFDKAAC_FreeEncoder(AacEncInst* instance);
-// `count` is that of all channels together: one frame. Returns the payload's bytes, 0 while the encoder still
-// gathers samples.
+// `count` is how many samples one frame has, those of all channels together. Returns the payload's bytes, 0
+// while the encoder still gathers samples.
 int VoctaRtcFDKAAC_Encode(AacEncInst* instance, const int16_t* samples, int16_t count, int16_t capacity,
                           uint8_t* payload);
 
@@ -32,7 +32,7 @@ int VoctaRtcFDKAAC_FreeDecoder(AacDecInst* instance);
 // Returns the samples of each channel; `capacity` is the room for all. What can't be decoded is concealed.
 int VoctaRtcFDKAAC_Decode(AacDecInst* instance, const uint8_t* payload, int32_t length, int32_t capacity,
                           int16_t* samples, int16_t* speech_type);
-// Of what was decoded last.
+// Returns the sampling rate of what was decoded last.
 int VoctaRtcFDKAAC_SampleRate(const AacDecInst* instance);
-// How many samples late the decoder's part in it is.
+// Returns by how many samples the decoder delays the sound.
 int VoctaRtcFDKAAC_DecoderDelay(const AacDecInst* instance);

@@ -22,7 +22,7 @@ int RateIndex(int hz) {
   }
 }
 
-// In MPEG-2's form.
+// Makes a header in MPEG-2's form.
 std::array<uint8_t, VoctaRtcFDKAAC_kHeaderBytes> Header(int hz, size_t channels, size_t length) {
   constexpr int kProfile = 1;
   const auto byte = [](size_t value) { return static_cast<uint8_t>(value); };

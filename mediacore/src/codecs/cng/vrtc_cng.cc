@@ -91,7 +91,7 @@ void ApplyLagWindow(int32_t* correlation, int order) {
   }
 }
 
-// False when the analysis is unstable.
+// Returns false when the analysis is unstable.
 bool AnalyseSpectrum(const int16_t* samples, int count, int order, Reflection& reflection) {
   int16_t window[VrtcCng_kMaxSamples] = {};
   VrtcSpl_GetHanningWindow(window, static_cast<int16_t>(count / 2));

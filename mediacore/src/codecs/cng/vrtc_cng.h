@@ -20,7 +20,8 @@ enum VrtcCng_Error : int16_t {
 
 int VrtcCng_CreateEnc(CngEncoderInst** instance);
 int VrtcCng_CreateDec(CngDecoderInst** instance);
-// Sends at most one SID in `sid_interval` ms. The order, 1 to 12, is the quality.
+// The encoder will make at most one SID in `sid_interval` ms. The higher the order, 1 to 12, the better the
+// noise.
 int VrtcCng_InitEnc(CngEncoderInst* instance, uint16_t sample_rate, int16_t sid_interval, int16_t order);
 int VrtcCng_InitDec(CngDecoderInst* instance);
 int VrtcCng_FreeEnc(CngEncoderInst* instance);
@@ -38,5 +39,5 @@ int VrtcCng_Generate(CngDecoderInst* instance, int16_t* samples, int16_t count, 
 int16_t VrtcCng_GetErrorCodeEnc(const CngEncoderInst* instance);
 int16_t VrtcCng_GetErrorCodeDec(const CngDecoderInst* instance);
 
-// Reflection coefficients (Q15) to the polynomial of the same filter (Q12, order + 1 values).
+// Converts reflection coefficients (Q15) to the polynomial of the same filter (Q12, order + 1 values).
 void VrtcCng_K2a16(const int16_t* reflection, int order, int16_t* polynomial);

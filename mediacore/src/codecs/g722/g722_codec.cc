@@ -15,7 +15,7 @@ struct G722Inst {
   g722::MirrorFilter filter;
   g722::LowBand low;
   g722::HighBand high;
-  // Of packed codes: what doesn't make a byte, or a code, yet.
+  // The bits of packed codes that don't make a byte, or a code, yet.
   unsigned waiting = 0;
   int waiting_bits = 0;
 };

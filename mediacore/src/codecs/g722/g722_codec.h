@@ -12,10 +12,10 @@ enum VoctaRtc_g722_Option : int {
   kG722Packed = 2,  // codes of fewer than 8 bits follow each other without gaps
 };
 
-// 64000, 56000 or 48000 bit/s: codes of 8, 7 or 6 bits.
+// `rate` is 64000, 56000 or 48000 bit/s, which makes codes of 8, 7 or 6 bits.
 G722EncInst* VoctaRtc_g722_encode_init(G722EncInst* state, int rate, int options);
 int VoctaRtc_g722_encode_release(G722EncInst* state);
-// Two samples make a code, at 8 kHz one. Returns the bytes written.
+// Two samples make a code; at 8 kHz each sample makes one. Returns the bytes written.
 int VoctaRtc_g722_encode(G722EncInst* state, uint8_t* codes, const int16_t* samples, int count);
 
 G722DecInst* VoctaRtc_g722_decode_init(G722DecInst* state, int rate, int options);

@@ -150,7 +150,7 @@ TEST(G722, LowerRatesLeaveOutTheLastBits) {
     const int rate = bits * 8000;
     const std::vector<uint8_t> codes = EncodeAt(rate, 0, sweep);
     ASSERT_EQ(codes.size(), sweep.size() / 2);
-    std::vector<uint8_t> for_the_judge = codes;  // who wants them at the upper end of a byte
+    std::vector<uint8_t> for_the_judge = codes;  // it wants them at the upper end of a byte
     for (uint8_t& code : for_the_judge) code = static_cast<uint8_t>(code << (8 - bits));
     const std::vector<int16_t> decoded = DecodeAt(rate, 0, codes);
     EXPECT_EQ(decoded, JudgeDecodes(for_the_judge, bits));

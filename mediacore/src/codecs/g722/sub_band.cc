@@ -9,7 +9,7 @@ namespace {
 // the logarithm of the step size.
 constexpr int kLowDifference[16] = {0,     -20456, -12896, -8968, -6288, -4240, -2584, -1200,
                                     20456, 12896,  8968,   6288,  4240,  2584,  1200,  0};
-// The low band's codes may have one or two bits more, which aren't predicted from.
+// The low band's codes may have one or two bits more, on which no prediction builds.
 constexpr int kFinerLowDifference[32] = {-280,  -280,  -23352, -17560, -14120, -11664, -9752, -8184,
                                          -6864, -5712, -4696,  -3784,  -2960,  -2208,  -1520, -880,
                                          23352, 17560, 14120,  11664,  9752,   8184,   6864,  5712,

@@ -19,7 +19,7 @@ class SubBand {
   int prediction() const { return prediction_; }
   int step() const { return step_; }
 
-  // Takes a difference that was coded as `value` (Q15 of the step).
+  // Takes in a difference that was coded as `value`, in steps (Q15).
   void Update(int value, int step_change, int most_log_step, int log_of_one);
 
  private:
@@ -30,15 +30,15 @@ class SubBand {
   int zero_part_ = 0;
   int log_step_ = 0;
   int step_;
-  // The newest first.
+  // Each of these has its newest value first.
   std::array<int, 2> reconstructed_ = {}, partial_ = {}, poles_ = {};
   std::array<int, 6> differences_ = {}, zeros_ = {};
 };
 
 struct LowBand : SubBand {
   LowBand() : SubBand(32) {}
-  int Difference(int code, int bits) const;  // of 4 to 6 bits
-  void Update(int code);                     // of 4 bits: further ones aren't predicted from
+  int Difference(int code, int bits) const;  // `code` has 4 to 6 bits
+  void Update(int code);                     // `code` has 4 bits: no prediction builds on further ones
 };
 
 struct HighBand : SubBand {

@@ -18,7 +18,7 @@ class Reader {
   explicit Reader(std::span<const uint8_t> frame)
       : buffer_(frame), left_(static_cast<int>(8 * frame.size())) {}
 
-  // Enough for a word and its signs.
+  // Reads up to 32 bits, which are enough for a word and its signs.
   void Refill() {
     const size_t count = std::min<size_t>(32, buffer_.RemainingBits());
     uint32_t bits = 0;
@@ -35,7 +35,7 @@ class Reader {
     return value;
   }
 
-  // 1 or -1; 0, without reading, for what has no sign.
+  // Returns 1 or -1; or 0, without reading, for what has no sign.
   int Sign(bool has_one) { return 2 * Take(has_one) - has_one; }
 
   int Field(int count) {
@@ -61,7 +61,7 @@ class Reader {
   int left_;
 };
 
-// False if a power is out of range.
+// Returns false if a power is out of range.
 bool decode_envelope(Reader& reader, std::span<int> powers) {
   powers[0] = kMinPower + reader.Field(kFirstPowerBits);
   for (size_t r = 1; r < powers.size(); ++r) {

@@ -22,7 +22,7 @@ class NoiseGenerator {
   std::array<int16_t, 4> seeds_ = {1, 1, 1, 1};
 };
 
-// From frames to spectra. A bad frame repeats the one before; a second in a row is silence.
+// Turns frames into spectra. A bad frame repeats the one before; a second in a row is silence.
 class Decoder {
  public:
   Spectrum decoder(std::span<const uint8_t> frame, int regions);

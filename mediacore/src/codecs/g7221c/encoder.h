@@ -15,7 +15,7 @@ struct Allocation {
   int control = 0;
 };
 
-// Fills `frame`, whose length is the bit rate, with the first `regions` of the spectrum.
+// Fills `frame`, whose length follows from the bit rate, with the first `regions` of the spectrum.
 Allocation encoder(const Spectrum& spectrum, int regions, std::span<uint8_t> frame);
 
 using Magnitudes = std::array<uint8_t, kRegionLength>;

@@ -4,7 +4,7 @@
 
 namespace g7221c {
 
-// The codec as the audio files take it.
+// The codec in the form in which the classes for audio files call it.
 extern const VoctaRTC::G7221cCodec kFileCodec;
 
 }  // namespace g7221c

@@ -34,7 +34,7 @@ bool Restart(Instance* instance, int32_t bit_rate) {
   return true;
 }
 
-// Between the order of the bits and that of the payload.
+// Converts between the order of the bits and that of the payload.
 void SwapBytes(const uint8_t* from, int count, uint8_t* to) {
   for (int i = 0; i < count; ++i) to[i] = from[i ^ 1];
 }

@@ -10,7 +10,8 @@ struct G7221CDecInst;
 
 int VoctaRtcG7221C_CreateEncoder(G7221CEncInst** instance);
 int VoctaRtcG7221C_EncoderInit(G7221CEncInst* instance, int32_t bit_rate);
-// Gathers samples. Returns the bytes written when they complete a frame, else 0; refuses more than it lacks.
+// Gathers samples. Returns the bytes written when they complete a frame, else 0; refuses more samples than
+// the frame still lacks.
 int VoctaRtcG7221C_Encode(G7221CEncInst* instance, const int16_t* samples, int16_t count, uint8_t* payload);
 int VoctaRtcG7221C_FreeEncoder(G7221CEncInst* instance);
 

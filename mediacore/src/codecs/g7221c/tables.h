@@ -12,7 +12,7 @@ struct Complex {
   int32_t im;
 };
 
-// Of one frame length N.
+// The tables for one frame length N.
 struct TransformTables {
   std::span<const int16_t> window;    // Q15: the rising half, N values
   std::span<const Complex> rotation;  // Q30: (2 / N)^(1/4) e^(-i pi (n + 1/8) / N), N / 2 values
@@ -44,7 +44,7 @@ extern const int16_t differential_region_power_decoder_tree[kPowerSteps - 1][2];
 // --- Categories, from the finest ---
 
 constexpr int kCodedCategories = 7;
-constexpr int kNoiseCategory = 7;  // sends nothing
+constexpr int kNoiseCategory = 7;  // nothing of such a region is sent
 constexpr int kMaxWordBits = 16;
 constexpr int kMaxMagnitude = 36;
 
@@ -60,7 +60,8 @@ extern const std::span<const uint8_t> table_of_bitcount_tables[kCodedCategories]
 extern const std::span<const uint16_t> table_of_code_tables[kCodedCategories];
 extern const TreeNode* const table_of_decoder_tables[kCodedCategories];
 
-// Q12 of the region's level. What stands for magnitude 0 is noise, with signs from the generator.
+// What a decoder puts in place of each magnitude, in Q12 of the region's level. For magnitude 0 that is
+// noise, whose signs come from the generator.
 extern const int16_t mlt_quant_centroid[kNoiseCategory + 1][kMaxMagnitude + 1];
 
 }  // namespace g7221c

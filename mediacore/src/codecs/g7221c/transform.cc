@@ -19,7 +19,7 @@ constexpr size_t kOddFactor = 5;  // of both frame lengths
 
 using Points = std::array<Complex, kMaxFrameLength / 2>;
 
-// To the right, rounded; to the left for a negative shift.
+// Shifts right, with rounding, or left for a negative shift.
 int32_t Scaled(int64_t value, int shift) {
   return static_cast<int32_t>(shift > 0 ? (value + (int64_t{1} << (shift - 1))) >> shift : value << -shift);
 }
@@ -58,8 +58,8 @@ const Complex* Fourier(std::span<const Complex> roots, Complex* from, Complex* t
   return to;
 }
 
-// Brings the largest of the windowed samples to between 14000 and 28000; to half that in dense sound, whose
-// coefficients grow more.
+// Returns the shift that brings the largest of the windowed samples to between 14000 and 28000; or to half
+// that in dense sound, whose coefficients grow more.
 int InputShift(std::span<const int32_t> windowed) {
   int32_t largest = 0;
   int32_t sum = 0;

@@ -13,7 +13,7 @@ constexpr int kMaxFrameLength = 640;
 
 struct Spectrum {
   std::array<int16_t, kMaxFrameLength> coefficients{};
-  int magnitude_shift = 0;  // they are 2 to this times too large, for their precision's sake
+  int magnitude_shift = 0;  // 2 to the power of this is how many times too large they are
 };
 
 // The orthonormal DCT-IV in place, which is its own inverse. Values may have 24 bits with their sign.

@@ -20,12 +20,12 @@ struct BsBitStream {
   size_t current_bit = 0;
 };
 
-// Without memory the buffer has size 0.
+// If there is no memory, the buffer has size 0.
 BsBitBuffer BsAllocBuffer(size_t bits);
 inline void BsFreeBuffer(BsBitBuffer& buffer) { buffer = {}; }
 inline size_t BsBufferNumBit(const BsBitBuffer& buffer) { return buffer.bit_count; }
 inline uint8_t* BsGetBufferAddr(BsBitBuffer& buffer) { return buffer.data.get(); }
-// At most its size.
+// Says how many bits the buffer holds. More than its size count as its size.
 void BsSetBufferBit(BsBitBuffer& buffer, size_t bit_count);
 
 inline BsBitStream BsOpenBufferRead(BsBitBuffer& buffer) { return {.buffer = &buffer}; }
@@ -36,7 +36,7 @@ void BsCloseRemove(BsBitStream& stream, bool remove);
 inline void BsClose(BsBitStream& stream) { BsCloseRemove(stream, false); }
 inline size_t BsCurrentBit(const BsBitStream& stream) { return stream.current_bit; }
 
-// At most 32, 8 and 16 bits.
+// These read at most 32, 8 and 16 bits.
 int BsGetBit(BsBitStream& stream, uint32_t* value, int count);
 int BsGetBitChar(BsBitStream& stream, uint8_t* value, int count);
 int BsGetBitInt(BsBitStream& stream, int* value, int count);

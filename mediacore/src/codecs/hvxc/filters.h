@@ -51,7 +51,7 @@ class Fir {
   std::array<float, kTaps - 1> history_{};
 };
 
-// 1 / A(z).
+// The filter 1 / A(z).
 class AllPole {
  public:
   void Run(const Polynomial& a, std::span<float> samples);
@@ -60,7 +60,7 @@ class AllPole {
   std::array<float, kOrder> outputs_{};  // the newest last
 };
 
-// N(z) / D(z).
+// The filter N(z) / D(z).
 template <size_t kTaps = kOrder + 1>
 class PoleZero {
  public:
@@ -106,7 +106,7 @@ class Biquad {
   T x1_ = 0, x2_ = 0, y1_ = 0, y2_ = 0;
 };
 
-// Of the fourth order, at 100 Hz. Its pass band has a gain of 1.1.
+// A high-pass of the fourth order at 100 Hz. Its pass band has a gain of 1.1.
 template <typename T>
 class HighPass {
  public:

@@ -16,7 +16,7 @@ void CommonProgName(const char* name);
 // Returns `code` for the caller to fail with: the process goes on.
 [[gnu::format(printf, 2, 3)]] int CommonExit(int code, const char* format, ...);
 
-// Replaces the block by a new one of zeros. Null without memory.
+// Replaces the block by a new one of zeros. Returns null if there is no memory.
 template <typename T>
 T* CommonFreeAlloc(std::unique_ptr<T[]>& block, size_t count) {
   block.reset(new (std::nothrow) T[count]());

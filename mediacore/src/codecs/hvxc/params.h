@@ -40,7 +40,7 @@ struct HvxcParams {
 enum class Layout {
   kBase,          // 2 kbit/s
   kEnhanced,      // 4 kbit/s: the base layer, then the enhancement
-  kVariableRate,  // only written
+  kVariableRate,  // the encoder writes it, the decoder refuses it
 };
 
 constexpr int kBaseBits = 40;

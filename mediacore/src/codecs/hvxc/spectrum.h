@@ -18,14 +18,14 @@ inline int IPC_inint(double x) {
 // Makes the plans of all transforms, once in the process, so that no frame has to allocate them.
 void IPC_HVXCInit();
 
-// 0.54 - 0.46 cos(2 pi i / period).
+// The window 0.54 - 0.46 cos(2 pi i / period).
 Window Hamming(int period);
 // The symmetric Hamming window, of energy 1.
 const Window& ipc_coef();
 Window IPC_window(const Window& window, const Window& samples);
 
-// In place, between real samples and their spectrum as FourierPlan packs it: the bins at 0 and at half the
-// sampling rate, then real and imaginary parts. The inverse divides by the length.
+// These transform in place between real samples and their spectrum, packed as FourierPlan does it: the bins
+// at 0 and at half the sampling rate, then real and imaginary parts. The inverse divides by the length.
 void IPC_fft(std::span<float> values);
 void IPC_ifft(std::span<float> values);
 // The squared magnitude of a bin of such a spectrum.

@@ -9,7 +9,7 @@ using VoctaRTC::Store;
 using VoctaRTC::Vec8;
 constexpr size_t kLanes = 8;
 
-// Without fused multiply-add, so that the results are those of the plain version.
+// Runs `work` with AVX2, but without fused multiply-add, so that the results are those of the plain version.
 template <typename Work>
 [[gnu::target("avx2"), gnu::flatten]] auto WithAvx2(const Work& work) {
   return work();

@@ -37,17 +37,17 @@ inline void Correlate(ConstSamples target, const int16_t* first, int step, int s
                                static_cast<int>(result.size()), shift, step);
 }
 
-// The first of equals.
+// Returns the first index if several values are the largest.
 inline int IndexOfMax(std::span<const int32_t> values) {
   return VrtcSpl_MaxIndexW32(values.data(), static_cast<int>(values.size()));
 }
 
-// 1 / A(z) in place. The ten values before the samples are its memory.
+// Filters by 1 / A(z) in place. The ten values before the samples are the filter's memory.
 inline void AllPole(const Filter& a, Samples samples) {
   VrtcSpl_FilterARFastQ12(samples.data(), samples.data(), a.data(), kOrder + 1, Length(samples));
 }
 
-// Samples after room for a filter's memory.
+// Room for a filter's memory, and samples after it.
 template <int kLength>
 struct WithMemory {
   Samples first(int count) { return std::span(all).subspan(kOrder, count); }

@@ -14,7 +14,8 @@ void VrtcIlbcfix_PackBits(const Mode& mode, const IlbcFrameParameters& parameter
 bool VrtcIlbcfix_UnpackBits(const Mode& mode, std::span<const uint8_t> frame,
                             IlbcFrameParameters& parameters);
 
-// Between a frame and its 16-bit words on this host, in place. The two above work on bytes and don't need it.
+// Converts in place between a frame and its 16-bit words on this host. The two above work on bytes and don't
+// need it.
 void VrtcIlbcfix_SwapBytes(std::span<uint8_t> frame);
 
 // The second and third stage of the first whole subframe search half of the vectors, and number them in 7

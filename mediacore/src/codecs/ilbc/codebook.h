@@ -50,10 +50,10 @@ Vector VrtcIlbcfix_CreateAugmentedVec(int lag, const int16_t* end);
 
 Vector VrtcIlbcfix_GetCbVec(const CodebookMemory& memory, int index, int length);
 
-// Q14. Each stage's gain is relative to the one before.
+// Returns a stage's gain in Q14. It is coded relative to that of the stage before.
 int16_t VrtcIlbcfix_GainDequant(int index, int previous_gain, int stage);
 
-// The sum of the three stages.
+// Sets `vector` to the sum of the three stages' vectors.
 void VrtcIlbcfix_CbConstruct(const CodebookMemory& memory, const int16_t* indices,
                              const int16_t* gain_indices, Samples vector);
 

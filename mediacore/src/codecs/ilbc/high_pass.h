@@ -4,7 +4,7 @@
 
 namespace ilbc {
 
-// In place. The first halves the level, the second doubles it.
+// Both filter in place. The first halves the level, the second doubles it.
 void VrtcIlbcfix_HpInput(Samples samples, HighPassMemory& memory);
 void VrtcIlbcfix_HpOutput(Samples samples, HighPassMemory& memory);
 

@@ -11,7 +11,7 @@ namespace {
 constexpr int kMaxFrames = 3;
 constexpr int16_t kSpeech = 1;
 
-// 0 unless `total` is one, two or three times `per_frame`.
+// Returns 0 unless `total` is one, two or three times `per_frame`.
 int FramesIn(int total, int per_frame) {
   const int frames = per_frame > 0 && total > 0 && total % per_frame == 0 ? total / per_frame : 0;
   return frames <= kMaxFrames ? frames : 0;

@@ -23,7 +23,7 @@ int16_t VrtcIlbcfix_EncoderAssign(IlbcEncoderRecord** instance, void* memory, in
 int16_t VrtcIlbcfix_DecoderAssign(IlbcDecoderRecord** instance, void* memory, int16_t* words);
 
 int16_t VrtcIlbcfix_EncoderInit(IlbcEncoderRecord* instance, int16_t frame_ms);
-// One, two or three frames. Returns the bytes written.
+// Takes one, two or three frames. Returns the bytes written.
 int16_t VrtcIlbcfix_Encode(IlbcEncoderRecord* instance, const int16_t* samples, int16_t count,
                            uint8_t* payload);
 
@@ -32,7 +32,7 @@ int16_t VrtcIlbcfix_DecoderInit(IlbcDecoderRecord* instance, int16_t frame_ms);
 int16_t VrtcIlbcfix_DecoderInit20Ms(IlbcDecoderRecord* instance);
 int16_t VrtcIlbcfix_Decoderinit30Ms(IlbcDecoderRecord* instance);
 
-// One, two or three frames; those of the other length start a new stream. Damaged frames are concealed.
+// Takes one, two or three frames; those of the other length start a new stream. Damaged frames are concealed.
 // Returns the samples written.
 int16_t VrtcIlbcfix_Decode(IlbcDecoderRecord* instance, const uint8_t* payload, int16_t length,
                            int16_t* samples, int16_t* speech_type);

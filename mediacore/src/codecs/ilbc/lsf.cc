@@ -21,7 +21,7 @@ int32_t HalfTimes(int32_t value, int32_t x) {
   return hi * x + ((low * x) >> 15);
 }
 
-// `f` in Q10 at the cosine `x`; Q14.
+// Returns the value in Q14 that `f`, in Q10, has at the cosine `x`.
 int32_t VrtcIlbcfix_Chebyshev(int32_t x, const HalfPolynomial& f) {
   using spl::WrapAdd, spl::WrapShl, spl::WrapSub;
   int32_t b2 = 1 << 24;
@@ -97,7 +97,7 @@ Lsf VrtcIlbcfix_Lsf2Lsp(const Lsf& lsf) {
   return lsp;
 }
 
-// Q24: the product over every second pair of zeros from `first` on.
+// Returns the product over every second pair of zeros from `first` on, in Q24.
 HalfPolynomial VrtcIlbcfix_GetLspPoly(const Lsf& lsp, int first) {
   HalfPolynomial p = {1 << 24, -lsp[first] * 1024};
   for (int k = 2; k <= kHalfOrder; ++k) {
@@ -122,7 +122,7 @@ void ForEachSplit(const auto& visit) {
   }
 }
 
-// The row that is nearest to `values`; the first of equals.
+// Returns the row that is nearest to `values`, or the first of several such rows.
 int16_t NearestRow(std::span<const int16_t> values, std::span<const int16_t> codebook) {
   int16_t best = 0;
   int64_t least = INT64_MAX;

@@ -1,4 +1,4 @@
-// Between filters, line spectral frequencies and their indices.
+// Conversions between filters, line spectral frequencies and their indices.
 #pragma once
 
 #include <span>
@@ -7,11 +7,11 @@
 
 namespace ilbc {
 
-// The mean frequencies where it can't find all ten.
+// Returns the mean frequencies where it can't find all ten.
 Lsf VrtcIlbcfix_Poly2Lsf(const Filter& a);
 Filter VrtcIlbcfix_Lsf2Poly(const Lsf& lsf);
 
-// Three indices for each set.
+// Each set has three indices.
 void VrtcIlbcfix_SimpleLsfQ(std::span<const Lsf> sets, std::span<int16_t> indices);
 LsfSets VrtcIlbcfix_SimpleLsfDeQ(std::span<const int16_t> indices, int set_count);
 
@@ -22,7 +22,8 @@ void VrtcIlbcfix_LsfCheck(std::span<Lsf> sets);
 Filter VrtcIlbcfix_LspInterpolate2PolyDec(const Lsf& older, const Lsf& newer, int weight);
 inline constexpr auto& VrtcIlbcfix_LsfInterpolate2PloyEnc = VrtcIlbcfix_LspInterpolate2PolyDec;
 
-// The filters of a frame's subframes, on the way from `previous` through its sets. `previous` takes the last.
+// The filters of a frame's subframes, on the way from `previous` through its sets. `previous` becomes the
+// last set.
 Filters InterpolateFilters(const Mode& mode, const LsfSets& sets, Lsf& previous);
 
 // The synthesis filters as both ends make them from a frame's indices.

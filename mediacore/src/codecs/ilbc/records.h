@@ -41,7 +41,7 @@ struct Mode {
 };
 constexpr Mode kModes[] = {{20, 160, 4, 2, 38, 19, 1, 57}, {30, 240, 6, 4, 50, 25, 2, 58}};
 
-// Null for another length than 20 or 30 ms.
+// Returns null for another length than 20 or 30 ms.
 constexpr const Mode* FindMode(int frame_ms) {
   for (const Mode& mode : kModes) {
     if (mode.frame_ms == frame_ms) return &mode;

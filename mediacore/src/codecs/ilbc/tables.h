@@ -40,7 +40,7 @@ extern const int16_t VrtcIlbcfix_kSearchRange[5][3];  // by block and stage
 extern const int16_t VrtcIlbcfix_kFilterRange[5];     // by block: before these samples the memory is zero
 extern const int16_t VrtcIlbcfix_kCbFiltersRev[8];    // Q12
 extern const int16_t VrtcIlbcfix_kAlpha[4];           // Q15
-// Q14; each ends with a value that is never chosen.
+// These are in Q14, and each ends with a value that is never chosen.
 extern const int16_t VrtcIlbcfix_kGainSq5[33];
 extern const int16_t VrtcIlbcfix_kGainSq4[17];
 extern const int16_t VrtcIlbcfix_kGainSq3[9];

@@ -43,7 +43,7 @@ int VoctaRtcOpus_DecodePlc(OpusDecInst* instance, int32_t frames, int16_t* sampl
 int VoctaRtcOpus_DecodeFec(OpusDecInst* instance, const uint8_t* payload, int16_t length, int16_t* samples,
                            int16_t* audio_type);
 
-// 1 when the payload holds a copy of the frame before it.
+// Returns 1 when the payload holds a copy of the frame before it.
 int VoctaRtcOpus_PacketHasFec(const uint8_t* payload, int32_t length);
 // The samples that a payload, or the copy in it, stands for at 48 kHz, whatever the decoder's rate; 0 when it
 // is damaged.

@@ -31,7 +31,7 @@ int BufferInput(EncoderState& encoder, std::span<const int16_t> samples) {
     encoder.input_fill += count;
     return count;
   }
-  // Whole blocks of 10 ms, the unit in which the resampler is exact.
+  // It takes whole blocks of 10 ms, the unit in which the resampler is exact.
   const int blocks =
       std::min(room / (10 * encoder.khz), static_cast<int>(samples.size()) / (encoder.api_rate / 100));
   const int count = blocks * (encoder.api_rate / 100);
@@ -55,7 +55,7 @@ void FollowFec(DecoderState& decoder) {
   }
 }
 
-// Whether the packet goes on; at its end, what it was like.
+// Notes whether the packet goes on, and at its end what it was like.
 void FollowPacket(DecoderState& decoder) {
   decoder.more_internal_frames = decoder.bytes_left > 0 && decoder.frame_termination == kMoreFrames &&
                                  decoder.frames_decoded < kMaxFramesPerPacket;

@@ -48,11 +48,11 @@ enum class DecoderParameter {
 class OQTA_Encoder;
 class OQTA_Decoder;
 
-// Null when the record makes no sense or memory is short.
+// Returns null when the record makes no sense or memory is short.
 OQTA_Encoder* OQTA_Encoder_Init(const OQTA_EncoderCreation& creation);
 int OQTA_Encoder_SetPar(OQTA_Encoder* encoder, int type, int32_t value);
 int OQTA_Encoder_GetPar(OQTA_Encoder* encoder, int type, int32_t* value);
-// Bytes written, at most max_bytes; 0 when nothing is to be sent.
+// Returns the bytes written, at most max_bytes; 0 when nothing is to be sent.
 int OQTA_Encoder_Encode(OQTA_Encoder* encoder, const int16_t* samples, uint8_t* output, int max_bytes,
                         int16_t* dtx_refresh);
 int OQTA_Encoder_Uninit(OQTA_Encoder* encoder);
@@ -60,7 +60,7 @@ int OQTA_Encoder_Uninit(OQTA_Encoder* encoder);
 OQTA_Decoder* OQTA_Decoder_Init(const OQTA_DecoderCreation& creation);
 int OQTA_Decoder_SetPar(OQTA_Decoder* decoder, int type, int32_t value);
 int OQTA_Decoder_GetPar(OQTA_Decoder* decoder, int type, int32_t* value);
-// -1, and nothing changed, for an empty payload or one that is longer than any frame.
+// Returns -1, and changes nothing, for an empty payload or one that is longer than any frame.
 int OQTA_Decoder_Decode(OQTA_Decoder* decoder, int16_t* output, int16_t* sample_count, const uint8_t* payload,
                         int length, int lost);
 int OQTA_Decoder_Uninit(OQTA_Decoder* decoder);

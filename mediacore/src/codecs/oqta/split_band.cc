@@ -20,7 +20,7 @@ constexpr int32_t kFirstStageWeight_Q6 = 64;
 
 using Nlsf = std::array<int32_t, kHighBandMaxOrder>;
 
-// The entry with the least weighted distance; `target` becomes what it leaves.
+// Returns the entry with the least weighted distance. `target` becomes what that leaves.
 template <size_t entries>
 int lsp_weight_quant_fix(std::span<int32_t> target, std::span<const int32_t> weights,
                          const int32_t (&codebook)[entries][kHighBandOrder]) {

@@ -44,8 +44,8 @@ def covariance(rows):
 
 
 def eigenvectors(matrix, sweeps=12):
-    """Of a symmetric matrix, by Jacobi's rotations: the eigenvalues in falling order, and the vectors as rows, each
-    with its largest entry positive."""
+    """Returns, by Jacobi's rotations, a symmetric matrix's eigenvalues in falling order, and its eigenvectors as rows,
+    each with its largest entry positive."""
     a = np.array(matrix, float)
     vectors = np.eye(len(a))
     for _ in range(sweeps):

@@ -14,7 +14,7 @@ def word_lengths(counts, limit):
 
 
 def words(lengths):
-    """Shorter words first, counting upwards."""
+    """The words, which count upwards, shorter ones first."""
     result = np.zeros(len(lengths), int)
     word = length = 0
     for symbol in np.argsort(lengths, kind='stable'):

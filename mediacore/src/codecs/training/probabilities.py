@@ -23,7 +23,7 @@ def interval_starts(counts, min_width=MIN_WIDTH):
 
 
 def cdf(counts, min_width=MIN_WIDTH):
-    """Of symbols that all exist: one never counted keeps the smallest interval."""
+    """The table for symbols that all exist: one never counted keeps the smallest interval."""
     return interval_starts(np.asarray(counts, float) + 0.1, min_width)
 
 

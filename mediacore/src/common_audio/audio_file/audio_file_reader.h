@@ -10,7 +10,7 @@ class AudioFileReader {
   virtual ~AudioFileReader() = default;
 
   virtual bool AudioFileOpen(const char* path) = 0;
-  // Reads 10 ms. False at the end of the file, where `samples` gets what is left.
+  // Reads 10 ms. Returns false at the end of the file, where `samples` gets what is left.
   virtual bool AudioFileRead(int16_t* samples) = 0;
   // Reads one codec frame, in formats that are read by frames.
   virtual bool AudioFileRead(int16_t* samples, int& sample_count) { return false; }
@@ -21,10 +21,10 @@ class AudioFileReader {
   virtual int AudioFileSampleRate() = 0;
   // Samples of 10 ms, all channels together.
   virtual int AudioFile10msSize() = 0;
-  // -1 when not known.
+  // Returns -1 when the length isn't known.
   virtual int64_t AudioFileLengthMs() = 0;
 
-  // In samples per channel; -1 when not known.
+  // Counts in samples per channel, and returns -1 when the position isn't known.
   virtual int64_t GetAudioFileCurrentPosition() = 0;
   virtual void SetAudioFileCurrentPosition(int64_t frames) = 0;
 

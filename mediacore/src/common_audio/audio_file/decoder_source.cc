@@ -55,7 +55,7 @@ void Convert(const AVFrame& frame, int channels, bool planar, int16_t* out) {
   }
 }
 
-// False for a format that audio decoders don't deliver.
+// Returns false for a format that audio decoders don't deliver.
 bool ConvertToS16(const AVFrame& frame, int channels, int16_t* out) {
   const auto format = static_cast<AVSampleFormat>(frame.format);
   const bool planar = av_sample_fmt_is_planar(format) != 0;
@@ -82,7 +82,7 @@ bool ConvertToS16(const AVFrame& frame, int channels, int16_t* out) {
 
 class DecoderSource : public PcmSource {
  public:
-  // False when there is no sound that can be decoded.
+  // Returns false when there is no sound that can be decoded.
   bool Open(const char* path) {
     // Only a decoded frame tells the format for sure.
     if (!OpenInput(path) || !OpenDecoder() || !DecodeFrame()) return false;
@@ -141,7 +141,7 @@ class DecoderSource : public PcmSource {
            avcodec_open2(decoder_.get(), codec, nullptr) >= 0;
   }
 
-  // False at the end of the file.
+  // Returns false at the end of the file.
   bool DecodeFrame() {
     int result;
     while ((result = avcodec_receive_frame(decoder_.get(), frame_.get())) == AVERROR(EAGAIN)) {

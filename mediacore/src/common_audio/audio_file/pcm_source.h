@@ -8,7 +8,8 @@ namespace VoctaRTC {
 // An open audio file as a row of frames, each with one 16-bit sample for every channel.
 class PcmSource {
  public:
-  // Reads 16-bit WAV itself and leaves all else to the platform's decoders. Null when the file can't be read.
+  // Reads 16-bit WAV itself and leaves all else to the platform's decoders. Returns null when the file can't
+  // be read.
   static std::unique_ptr<PcmSource> Open(const char* path);
 
   virtual ~PcmSource() = default;
@@ -28,7 +29,7 @@ class PcmSource {
   int64_t length_ = 0;  // in frames
 };
 
-// Each is null when the file isn't of its kind.
+// Each returns null when the file isn't of its kind.
 std::unique_ptr<PcmSource> OpenWav(const char* path);
 std::unique_ptr<PcmSource> OpenWithDecoder(const char* path);
 

@@ -37,7 +37,7 @@ bool ReadObject(FILE* file, T& object) {
 
 bool Is(const char (&id)[4], const char* name) { return memcmp(id, name, sizeof(id)) == 0; }
 
-// Leaves the file at the first sample.
+// Reads up to the first sample.
 std::optional<Format> ReadHeaders(FILE* file, uint32_t& data_size) {
   ChunkHeader chunk;
   char form[4];

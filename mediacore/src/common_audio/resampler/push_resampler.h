@@ -15,8 +15,8 @@ class PushResampler {
   PushResampler();
   virtual ~PushResampler();
 
-  // Restarts the resampler when a value has changed. 0, or -1 for values that it can't serve: source rates
-  // start at 3200 Hz.
+  // Restarts the resampler when a value has changed. Returns 0, or -1 for values that it can't serve: source
+  // rates start at 3200 Hz.
   int InitializeIfNeeded(int src_hz, int dst_hz, int channels);
 
   // `src_length` counts the samples of all channels and must be exactly 10 ms. Returns the number of samples

@@ -10,8 +10,8 @@ namespace VoctaRTC {
 class ResamplerStage;
 struct ResamplerMode;
 
-// High half: mono or interleaved stereo. Low half: synchronous or asynchronous; only synchronous types can
-// run.
+// The upper four bits tell mono from interleaved stereo, the lower four synchronous from asynchronous. Only
+// synchronous types can run.
 enum ResamplerType : uint8_t {
   kResamplerSynchronous = 0x10,
   kResamplerAsynchronous = 0x11,
@@ -28,13 +28,13 @@ class Resampler {
   Resampler(int in_hz, int out_hz, ResamplerType type);
   ~Resampler();
 
-  // 0, or -1 for a ratio that isn't supported.
+  // Returns 0, or -1 for a ratio that isn't supported.
   int Reset(int in_hz, int out_hz, ResamplerType type);
   // Keeps all state when nothing changed.
   int ResetIfNeeded(int in_hz, int out_hz, ResamplerType type);
 
-  // Converts one block. 0, or -1 when the block isn't a multiple of what the ratio needs, or `out` is too
-  // small.
+  // Converts one block. Returns 0, or -1 when the block isn't a multiple of what the ratio needs, or `out` is
+  // too small.
   int Push(const int16_t* in, int in_length, int16_t* out, int out_capacity, int& out_length);
 
  private:

@@ -105,7 +105,7 @@ TEST(PushResampler, KeepsTheSoundAndItsDelay) {
         sounds::MeasureTone(Push(rates.in_hz, rates.out_hz, 100), 100, rates.out_hz);
     EXPECT_NEAR(tone.amplitude, 10000, 100);
     EXPECT_LT(tone.rest, 7);
-    // Half a kernel, and less than one output more.
+    // The delay is half a kernel, and less than one output more.
     const double delay = -tone.phase / (2 * std::numbers::pi * 100) * rates.in_hz;
     EXPECT_GT(delay, 15.9);
     EXPECT_LT(delay, 16 + static_cast<double>(rates.in_hz) / rates.out_hz);

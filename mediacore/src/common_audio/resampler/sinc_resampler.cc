@@ -45,7 +45,7 @@ VRTC_INLINE void ConvolveBetweenKernels(const Interpolation& at, double index, V
   sums = lower_sum + fraction * (upper_sum - lower_sum);
 }
 
-// For an index that is a whole number of phases, but for its rounding.
+// This one is for an index that is a whole number of phases, but for its rounding.
 VRTC_INLINE void ConvolveAtPhase(const Interpolation& at, double index, Vec8& sums) {
   const int source = static_cast<int>(index + 0.5 / at.phases);
   const int phase = static_cast<int>((index - source) * at.phases + 0.5);

@@ -19,7 +19,7 @@ constexpr int32_t WrapSub(int32_t a, int32_t b) { return static_cast<int32_t>(ui
 constexpr int32_t WrapMul(int32_t a, int32_t b) { return static_cast<int32_t>(uint32_t(a) * uint32_t(b)); }
 constexpr int32_t WrapShl(int32_t a, int shift) { return static_cast<int32_t>(uint32_t(a) << shift); }
 
-// Right for a positive shift, left for a negative one.
+// Shifts right for a positive shift, and left for a negative one.
 constexpr int32_t ShiftRight(int32_t a, int shift) { return shift >= 0 ? a >> shift : WrapShl(a, -shift); }
 
 constexpr int16_t Sat16(int32_t a) { return static_cast<int16_t>(std::clamp<int32_t>(a, kMin16, kMax16)); }

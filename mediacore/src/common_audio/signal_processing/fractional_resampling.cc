@@ -24,7 +24,8 @@ constexpr int16_t kCoefficients32To22[5][9] = {{127, -712, 2359, -6333, 23456, 1
                                                {-77, 457, -1677, 5958, 31175, -4136, 1405, -408, 71},
                                                {98, -560, 1900, -5406, 29240, 9423, -2480, 663, -110}};
 
-// Q15, with the offset that later rounds it. 64 bits, because a clipped signal overshoots its 16 bits.
+// Returns Q15, with the offset that later rounds it. The sum has 64 bits, because a clipped signal overshoots
+// its 16 bits.
 template <size_t kTaps>
 int32_t Interpolate(const int16_t (&coefficients)[kTaps], const int32_t* in) {
   int64_t sum = 1 << 14;

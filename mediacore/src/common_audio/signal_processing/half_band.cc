@@ -79,7 +79,7 @@ void DoubleRate(const In* in, int length, Out* out, int32_t* state) {
   }
 }
 
-// Both halves of the decimated signal, so that the rate stays.
+// Gives both halves of the decimated signal, so that the rate stays.
 template <typename In>
 void LowPass(const In* in, int length, int32_t* out, int32_t* state) {
   IntB previous_odd(state);

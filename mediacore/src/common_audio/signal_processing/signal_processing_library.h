@@ -149,9 +149,9 @@ void VrtcSpl_AToK_JSK(int16_t* A, int16_t order, int16_t* K);
 // `data` holds 2^stages complex values as (real, imaginary) pairs.
 
 void VrtcSpl_ComplexBitReverse(int16_t* data, int stages);
-// In place, on data in bit-reversed order, of at most 1024 values: more give -1. Mode 0 is fast, mode 1
-// rounds more exactly. The forward transform scales by 1/2^stages and returns 0; the inverse scales as
-// the data need and returns the number of right shifts it made.
+// Both transform in place. The data are in bit-reversed order and have at most 1024 values: more give -1.
+// Mode 0 is fast, mode 1 rounds more exactly. The forward transform scales by 1/2^stages and returns 0; the
+// inverse scales as the data need and returns the number of right shifts it made.
 int VrtcSpl_ComplexFFT(int16_t* data, int stages, int mode);
 int VrtcSpl_ComplexIFFT(int16_t* data, int stages, int mode);
 
@@ -159,12 +159,13 @@ struct VrtcSpl_RealFftHandle {
   int32_t order;
 };
 
-// A transform of 2^order real points; null if the order isn't 1 to 10 or memory is short.
+// Makes a transform of 2^order real points. Returns null if the order isn't 1 to 10 or memory is short.
 VrtcSpl_RealFftHandle* VrtcSpl_CreateRealFFTC(int order);
 void VrtcSpl_FreeRealFFTC(VrtcSpl_RealFftHandle* self);
-// 2^order samples to bins 0 to 2^(order-1), as pairs: 2^order + 2 values, scaled by 1/2^order. Returns 0.
+// Turns 2^order samples into bins 0 to 2^(order-1), as pairs: 2^order + 2 values, scaled by 1/2^order.
+// Returns 0.
 int VrtcSpl_RealForwardFFTC(VrtcSpl_RealFftHandle* self, const int16_t* real_in, int16_t* complex_out);
-// The inverse. Returns the number of right shifts it made, or -1.
+// Does the inverse. Returns the number of right shifts it made, or -1.
 int VrtcSpl_RealInverseFFTC(VrtcSpl_RealFftHandle* self, const int16_t* complex_in, int16_t* real_out);
 extern VrtcSpl_RealFftHandle* (*VoctaRtcSpl_CreateRealFFT)(int order);
 extern void (*VoctaRtcSpl_FreeRealFFT)(VrtcSpl_RealFftHandle* self);
@@ -175,9 +176,9 @@ extern int (*VoctaRtcSpl_RealInverseFFT)(VrtcSpl_RealFftHandle* self, const int1
 
 // --- Random numbers and window ----------------------------------------------------------------------
 uint32_t VrtcSpl_IncreaseSeed(uint32_t* seed);
-// Uniform, 0 to 32767.
+// Draws a uniform number, 0 to 32767.
 int16_t VrtcSpl_RandU(uint32_t* seed);
-// Gaussian with a standard deviation of 1.0 in Q13.
+// Draws a Gaussian number in Q13, with a standard deviation of 1.0.
 int16_t VrtcSpl_RandN(uint32_t* seed);
 // Fills the vector with VrtcSpl_RandU. Returns the length.
 int16_t VrtcSpl_RandUArray(int16_t* vector, int16_t length, uint32_t* seed);
@@ -187,25 +188,27 @@ void VrtcSpl_GetHanningWindow(int16_t* window, int16_t size);
 // --- Filters ----------------------------------------------------------------------------------------
 // Coefficients are in Q12. Results are saturated, but for those of VrtcSpl_FilterAR.
 
-// All-pole; may work in place. The a_length - 1 values before out[0] must be the previous outputs.
+// An all-pole filter, which may work in place. The a_length - 1 values before out[0] must be the previous
+// outputs.
 void VrtcSpl_FilterARFastQ12(const int16_t* in, int16_t* out, const int16_t* a, int a_length, int length);
-// Moving average. The b_length - 1 values before in[0] must be the previous inputs.
+// A moving average. The b_length - 1 values before in[0] must be the previous inputs.
 void VrtcSpl_FilterMAFastQ12(const int16_t* in, int16_t* out, const int16_t* b, int16_t b_length,
                              int16_t length);
-// Moving average of which every `factor`-th output is kept, the first one at in[delay]. Returns 0, or -1 if
+// A moving average of which every `factor`-th output is kept, the first one at in[delay]. Returns 0, or -1 if
 // out_length or b_length is <= 0 or `in` is too short.
 int VrtcSpl_DownsampleFastC(const int16_t* in, int in_length, int16_t* out, int out_length, const int16_t* b,
                             int b_length, int factor, int delay);
 extern int (*VoctaRtcSpl_DownsampleFast)(const int16_t* in, int in_length, int16_t* out, int out_length,
                                          const int16_t* b, int b_length, int factor, int delay);
-// All-pole, with 12 more bits for each output, kept in out_low and state_low. The states hold the previous
-// a_length - 1 outputs, the newest last, and are brought up to date. Returns in_length.
+// An all-pole filter with 12 more bits for each output, kept in out_low and state_low. The states hold the
+// previous a_length - 1 outputs, the newest last, and are brought up to date. Returns in_length.
 int VrtcSpl_FilterAR(const int16_t* a, int a_length, const int16_t* in, int in_length, int16_t* state,
                      int state_length, int16_t* state_low, int state_low_length, int16_t* out,
                      int16_t* out_low, int out_low_length);
 
 // --- Two-band split ---------------------------------------------------------------------------------
-// 320 samples into two bands of 160 at half the rate, and back. Each branch has a state of 6 words.
+// These split 320 samples into two bands of 160 at half the rate, and join them again. Each branch has a
+// state of 6 words.
 inline constexpr uint16_t VrtcSpl_kAllPassFilter1[3] = {6418, 36982, 57261};
 inline constexpr uint16_t VrtcSpl_kAllPassFilter2[3] = {21333, 49062, 63010};
 
@@ -232,8 +235,8 @@ void VrtcSpl_LPBy2ShortToInt(const int16_t* in, int length, int32_t* out, int32_
 void VrtcSpl_LPBy2IntToInt(const int32_t* in, int length, int32_t* out, int32_t* state);    // whole
 
 // --- Resampling by fractions ------------------------------------------------------------------------
-// Whole numbers in, Q15 with offset out. Each of `blocks` blocks reads some inputs past its own: 6, 4, 7 and
-// 7 of them. `out` may be `in`, or lie before it.
+// These take whole numbers and give Q15 with the offset. Each of `blocks` blocks reads some inputs past its
+// own: 6, 4, 7 and 7 of them. `out` may be `in`, or lie before it.
 void VrtcSpl_Resample48khzTo32khz(const int32_t* in, int32_t* out, int blocks);  // 3 to 2
 void VrtcSpl_Resample32khzTo24khz(const int32_t* in, int32_t* out, int blocks);  // 4 to 3
 void VrtcSpl_Resample44khzTo32khz(const int32_t* in, int32_t* out, int blocks);  // 11 to 8

@@ -46,7 +46,7 @@ int DownsampleFast(const int16_t* in, int in_length, int16_t* out, int out_lengt
     const __m128i first = fold(sums[0], sums[1]);
     const __m128i second = fold(sums[2], sums[3]);
     const __m128i total = _mm_add_epi32(_mm_unpacklo_epi64(first, second), _mm_unpackhi_epi64(first, second));
-    // As spl::RoundQ12.
+    // This rounds as spl::RoundQ12 does.
     const __m128i rounded =
         _mm_srai_epi32(_mm_add_epi32(_mm_srai_epi32(total, 1), _mm_set1_epi32(1 << 10)), 11);
     _mm_storel_epi64(reinterpret_cast<__m128i*>(out + i), _mm_packs_epi32(rounded, rounded));

@@ -19,7 +19,7 @@ int16_t Fill(T* vector, T value, int16_t length) {
   return length;
 }
 
-// Each element of `out` from its index. Keeps the lowest bits of what doesn't fit.
+// Makes each element of `out` from its index. Keeps the lowest bits of what doesn't fit.
 template <typename T, typename Element>
 void Generate(T* out, int length, Element element) {
   for (int i = 0; i < length; ++i) out[i] = static_cast<T>(element(i));

@@ -15,7 +15,7 @@ constexpr double APlower[] = {0.1544, 0.744};
 constexpr int kOrder = WeightingFilterState::kOrder;
 using Polynomial = std::array<double, kOrder + 1>;
 
-// Its peak lies late, where the subframe is.
+// The window's peak lies late, where the subframe is.
 const auto kWeightingWindow = [] {
   std::array<double, kBandLength> window;
   for (int k = 0; k < kBandLength; ++k) {
@@ -26,7 +26,7 @@ const auto kWeightingWindow = [] {
   return window;
 }();
 
-// Of the 240 samples before `end`.
+// Finds the predictor of the 240 samples before `end`.
 Polynomial PredictorBefore(const double* end) {
   std::array<double, kBandLength> windowed;
   std::transform(end - kBandLength, end, kWeightingWindow.begin(), windowed.begin(), std::multiplies());
@@ -80,7 +80,7 @@ void VrtcIsac_AllPoleFilter(double* samples, const double* a, int length, int or
   const bool is_monic = a[0] > 0.9999 && a[0] < 1.0001;
   for (int n = 0; n < length; ++n) {
     double sum = samples[n];
-    // The newest output last: all else can be done while it is awaited.
+    // The newest output comes last: all else can be done while it is awaited.
     for (int k = order; k >= 1; --k) sum -= a[k] * samples[n - k];
     samples[n] = is_monic ? sum : sum / a[0];
   }

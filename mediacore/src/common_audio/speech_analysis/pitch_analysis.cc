@@ -23,7 +23,7 @@ constexpr double kWeight[5][5] = {
     {0.01714285714286, 0.05142857142857, -0.05714285714286, -0.30857142857143, 0.29714285714286},
 };
 constexpr double kFluctuationCost = 3;
-// What it costs that they are high.
+// What it costs that the gains are high.
 constexpr Vector kHeightCost = {0.005, 0.005, 0.005, 1.33 * 0.005};
 
 // Solves a x = b by a = L D L'. Reads only the lower half of `a`.

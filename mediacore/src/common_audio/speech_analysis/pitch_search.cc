@@ -49,7 +49,7 @@ const auto kLogLags = [] {
   return logs;
 }();
 
-// Of the half frame at `x` with its past, relative to the past's magnitude.
+// Correlates the half frame at `x` with its past, relative to the past's magnitude.
 Correlation PCorr(const double* x) {
   return VoctaRTC::Vectorized([x] {
     Correlation correlation;
@@ -100,7 +100,7 @@ class Surface {
   Point Refine(int i, int j) const;
 
  private:
-  // In half steps, which are both even or both odd.
+  // `a` and `b` count half steps, and are both even or both odd.
   double AtHalfSteps(int a, int b) const {
     if (a % 2 == 0) return At(a / 2, b / 2);
     double sum = 0;

@@ -5,7 +5,7 @@ using namespace speech_analysis;
 
 namespace {
 
-// From the state of the backward filter to what it adds to that of the forward one.
+// The factors by which the backward filter's last state enters that of the forward one.
 constexpr float VrtcIsac_kTransform1Float[] = {-0.0015867851f, 0.0012715781f,  -0.0010480568f,
                                                0.00084837247f, 0.0013446799f,  -0.0010775655f,
                                                0.00088814792f, -0.00071893074f};
@@ -20,8 +20,8 @@ struct BranchOutput {
   Band lookahead;
 };
 
-// Every second one of the samples. Filtering backwards first makes up for the phase of both the split and the
-// join.
+// Filters every second one of the samples. Filtering backwards first makes up for the phase of both the split
+// and the join.
 BranchOutput FilterBranch(const float* samples, const float* factors, const float* transform,
                           PreFilterbankState::Branch& stored) {
   PreFilterbankState::Branch state = stored;  // a copy stays in registers

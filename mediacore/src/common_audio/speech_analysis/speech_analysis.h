@@ -27,18 +27,18 @@ void VrtcIsac_AutoCorr(double* r, const double* x, int length, int order);
 // The polynomial a[0..order] and the reflection coefficients k[0..order - 1] of an autocorrelation. Returns
 // the error of the prediction; for silence 0, with a = 1, 0, 0, ...
 double VrtcIsac_LevDurb(double* a, double* k, const double* r, int order);
-// In place. The `order` values before `samples` must be the previous outputs.
+// Filters in place. The `order` values before `samples` must be the previous outputs.
 void VrtcIsac_AllPoleFilter(double* samples, const double* a, int length, int order);
-// Of second order, at about 50 Hz for 8 kHz. The state has 2 values.
+// A high-pass of second order, at about 50 Hz when the sampling rate is 8 kHz. The state has 2 values.
 void VrtcIsac_Highpass(const double* in, double* out, double* state, int length);
 // Two first-order all-passes in a row, in place.
 void VrtcIsac_AllpassFilterForDec(double* samples, const double* coefficients, int length, double* state);
-// To half the rate, and twice the amplitude. At most 240 samples; the state has 5 values.
+// Brings at most 240 samples to half the rate and twice the amplitude. The state has 5 values.
 void VrtcIsac_DecimateAllpass(const double* in, double* state, int length, double* out);
 
 // --- Two bands ---
 
-// Of the two all-pass branches of the split; the composite filter is both in a row.
+// The factors of the split's two all-pass branches. The composite filter is both in a row.
 inline constexpr float VrtcIsac_kUpperApFactorsFloat[] = {0.0347f, 0.3826f};
 inline constexpr float VrtcIsac_kLowerApFactorsFloat[] = {0.1544f, 0.744f};
 inline constexpr float VrtcIsac_kCompositeApFactorsFloat[] = {0.0347f, 0.1544f, 0.3826f, 0.744f};
@@ -75,17 +75,18 @@ struct PitchFilterState {
 };
 
 void VrtcIsac_InitPitchFilter(PitchFilterState* state);
-// 240 samples.
+// Filters 240 samples.
 void VrtcIsac_PitchfilterPre(const double* in, double* out, PitchFilterState* state, const double* lags,
                              const double* gains);
-// 264 samples, of which the last 24 don't enter the state.
+// Filters 264 samples, of which the last 24 don't enter the state.
 void VrtcIsac_PitchfilterPre_la(const double* in, double* out, PitchFilterState* state, const double* lags,
                                 const double* gains);
-// 264 samples, as a trial.
+// Filters 264 samples as a trial, which leaves the state alone.
 void VrtcIsac_PitchfilterPre_gains(const double* in, double* out,
                                    speech_analysis::GainDerivatives& derivatives,
                                    const PitchFilterState* state, const double* lags, const double* gains);
-// Brings the pitch back, a little stronger than it was: multiplies the caller's gains by -1.3. 240 samples.
+// Brings the pitch back, a little stronger than it was: multiplies the caller's gains by -1.3. Filters 240
+// samples.
 void VrtcIsac_PitchfilterPost(const double* in, double* out, PitchFilterState* state, const double* lags,
                               double* gains);
 
@@ -119,7 +120,7 @@ void VrtcIsac_InitPitchAnalysis(PitchAnalysisState* state);
 // first one towards it.
 void VrtcIsac_InitializePitch(const double* weighted, double previous_lag, double previous_gain,
                               PitchAnalysisState* state, double* lags);
-// The four lags (20 to 140) and gains (0 to 0.45) of 240 samples of the lower look-ahead band. `out` gets the
-// previous 24 samples and these, without their pitch.
+// Finds the four lags (20 to 140) and gains (0 to 0.45) of 240 samples of the lower look-ahead band. `out`
+// gets the previous 24 samples and these, without their pitch.
 void VrtcIsac_PitchAnalysis(const double* in, double* out, PitchAnalysisState* state, double* lags,
                             double* gains);

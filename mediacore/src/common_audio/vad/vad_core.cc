@@ -36,7 +36,7 @@ constexpr std::array<int16_t, kGaussians> kMinimumMean = {640, 768};
 constexpr int16_t kFirstMaximumSpeech = 12800;
 constexpr int16_t kMinStd = 384;
 
-// How fast they adapt.
+// How fast the models adapt.
 constexpr int16_t kNoiseUpdate = 655;    // Q15
 constexpr int16_t kSpeechUpdate = 6554;  // Q15
 constexpr int16_t kBackEta = 154;        // Q8, toward the long-term minimum

@@ -10,7 +10,7 @@
 
 namespace vad {
 
-// 80-250, 250-500, 500-1000, 1000-2000, 2000-3000 and 3000-4000 Hz.
+// The bands are 80-250, 250-500, 500-1000, 1000-2000, 2000-3000 and 3000-4000 Hz.
 constexpr int kBands = 6;
 constexpr int kGaussians = 2;
 constexpr int kInitialized = 42;  // the init flag of an instance that is ready

@@ -19,7 +19,7 @@ constexpr Rate kValidRates[] = {{8000, VrtcVad_CalcVad8khz},
                                 {32000, VrtcVad_CalcVad32khz},
                                 {48000, VrtcVad_CalcVad48khz}};
 
-// Null for what isn't supported.
+// Returns null for what isn't supported.
 Calculate FindCalculation(int hz, int frame_length) {
   const int length_of_10ms = hz / 100;
   const auto* rate = std::ranges::find(kValidRates, hz, &Rate::hz);

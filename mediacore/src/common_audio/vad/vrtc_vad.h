@@ -6,14 +6,14 @@
 
 struct VrtcVadInst;
 
-// A new instance, which VrtcVad_Init must still make ready. Returns 0, or -1 if `handle` is null or memory is
-// short.
+// Makes an instance, which VrtcVad_Init must still make ready. Returns 0, or -1 if `handle` is null or memory
+// is short.
 int VrtcVad_Create(VrtcVadInst** handle);
 // Returns 0, or -1 for null.
 int VrtcVad_Free(VrtcVadInst* handle);
 // Starts anew, in mode 0. Returns 0, or -1 for null.
 int VrtcVad_Init(VrtcVadInst* handle);
-// How sure it must be to call something speech: 0 (quality), 1 (low bit rate), 2 (aggressive) or 3 (very
+// Sets how sure it must be to call something speech: 0 (quality), 1 (low bit rate), 2 (aggressive) or 3 (very
 // aggressive). What was learnt stays. Returns 0, or -1 for another mode or an instance that isn't ready.
 int VrtcVad_set_mode(VrtcVadInst* handle, int mode);
 // Returns 1 for speech, 0 for none, -1 for a rate or length that isn't supported or an instance that isn't

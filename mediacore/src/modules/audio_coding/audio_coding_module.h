@@ -59,7 +59,7 @@ struct ACMNetworkStatistics {
   uint16_t preemptive_rate = 0;           // Q14, sound that was stretched
   uint16_t accelerate_rate = 0;           // Q14, sound that was left out
   int32_t clock_drift = 0;
-  // In the jitter buffer; -1 when there were no packets.
+  // How long packets waited in the jitter buffer; -1 when there were none.
   int32_t mean_waiting_time_ms = -1;
   int32_t median_waiting_time_ms = -1;
   int32_t min_waiting_time_ms = -1;
@@ -126,7 +126,7 @@ class AudioCodingModule : public Module {
   // "RED" and "CN" set the payload types of redundancy and of comfort noise at their rate, and leave the
   // codec. After a failure the previous codec goes on.
   virtual int32_t RegisterSendCodec(const CodecInst& codec) = 0;
-  // A second codec, at the same rate, that encodes the same sound into the same packets.
+  // Adds a second codec, at the same rate, that encodes the same sound into the same packets.
   virtual int32_t RegisterSecondarySendCodec(const CodecInst& codec) = 0;
   virtual void UnregisterSecondarySendCodec() = 0;
   virtual int32_t SendCodec(CodecInst* codec) const = 0;
@@ -137,7 +137,7 @@ class AudioCodingModule : public Module {
   virtual int32_t RegisterTransportCallback(AudioPacketizationCallback* callback) = 0;
   virtual int32_t RegisterVADCallback(ACMVADCallback* callback) = 0;
 
-  // 10 ms at any rate up to 48 kHz, mono or stereo.
+  // Takes 10 ms at any rate up to 48 kHz, mono or stereo.
   virtual int32_t Add10MsData(const AudioFrame& frame) = 0;
   // Encodes a frame when one is full and hands it to the transport callback. Returns the bytes handed over, 0
   // when there was nothing to send, or -1.
@@ -151,12 +151,12 @@ class AudioCodingModule : public Module {
   virtual bool CodecFEC() const = 0;
   virtual int32_t SetPacketLossRate(int32_t percent) = 0;
 
-  // Silence: VAD finds it, DTX stops sending in it.
+  // VAD finds silence, and DTX stops sending in it.
   virtual int32_t SetVAD(bool enable_dtx, bool enable_vad, ACMVADMode mode) = 0;
   virtual int32_t VAD(bool* dtx_enabled, bool* vad_enabled, ACMVADMode* mode) const = 0;
   virtual int32_t ReplaceInternalDTXWithVrtc(bool replace) = 0;
   virtual int32_t IsInternalDTXReplacedWithVrtc(bool* replaced) = 0;
-  // Also sets how the receiver reads the marks of silence.
+  // This also sets how the receiver reads the marks of silence.
   virtual int32_t SetDtxMode(DtxModes mode) = 0;
 
   // Settings of single codecs. The bit rate of OQTA and RYXA (8000 to 40000; 0 is their default) counts from
@@ -178,7 +178,7 @@ class AudioCodingModule : public Module {
 
   virtual int32_t RegisterReceiveCodec(const CodecInst& codec) = 0;
   virtual int32_t UnregisterReceiveCodec(uint8_t payload_type) = 0;
-  // The last codec that came.
+  // Gives the last codec that came.
   virtual int32_t ReceiveCodec(CodecInst* codec) const = 0;
 
   // Both return 1 for a payload that came too late.
@@ -213,7 +213,7 @@ class AudioCodingModule : public Module {
   // Writes one byte for each frame that could be repeated, 1 when it's there; returns their number.
   virtual int32_t PullRecapArray(uint8_t* available) = 0;
 
-  // Packets that are missing and would still be in time if they were sent again.
+  // Lists the packets that are missing and would still be in time if they were sent again.
   virtual int32_t EnableNack(size_t max_list_size) = 0;
   virtual void DisableNack() = 0;
   virtual std::vector<uint16_t> GetNackList(int32_t round_trip_ms) const = 0;
@@ -230,7 +230,7 @@ class AudioCodingModule : public Module {
   virtual int32_t MaxMinTSInJitter(uint32_t* max_timestamp, uint32_t* min_timestamp) = 0;
   virtual int32_t MaxMinSeqNumber(uint32_t* max, uint32_t* min) = 0;
   virtual int32_t MaxDelayInJitter(uint32_t* samples) = 0;
-  // How much later than that the codec makes the voice.
+  // Returns how much the codec itself delays the voice, on top of the jitter buffer.
   virtual int32_t CodecDelayMs() = 0;
 
   virtual int32_t RegisterAudioFileCallback(ACMAudioFileCallback* callback) = 0;

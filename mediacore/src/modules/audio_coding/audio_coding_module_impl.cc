@@ -180,7 +180,7 @@ int32_t AudioCodingModuleImpl::ChangeSendCodec(int32_t codec_id, const CodecInst
   return 0;
 }
 
-// The registered codec with other settings.
+// Gives the registered codec other settings.
 int32_t AudioCodingModuleImpl::UpdateSendCodec(const CodecInst& codec) {
   ACMGenericCodec& encoder = *encoders_[current_send_codec_];
   if (codec.packet_size != send_codec_.packet_size || codec.channels != send_codec_.channels) {
@@ -524,7 +524,8 @@ int32_t AudioCodingModuleImpl::IncomingPayload(std::span<const uint8_t> payload,
       {.header = {.payload_type = payload_type, .sequence_number = sequence_number, .timestamp = timestamp}});
 }
 
-// Far behind what is played, as after the sender has started anew: 10 s, or 2 s if it counts from 0 again.
+// Whether the timestamp is far behind what is played, as after the sender has started anew: 10 s, or 2 s if
+// it counts from 0 again.
 bool AudioCodingModuleImpl::IsStale(uint32_t timestamp, uint32_t playout_timestamp) const {
   const auto second = static_cast<uint32_t>(PlayoutFrequency());
   if (playout_timestamp <= 4 * second || !IsNewer(playout_timestamp, timestamp)) return false;

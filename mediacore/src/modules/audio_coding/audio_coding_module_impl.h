@@ -132,7 +132,7 @@ class AudioCodingModuleImpl final : public AudioCodingModule {
   int32_t SetVADSafe(bool enable_dtx, bool enable_vad, ACMVADMode mode);
   VrtcACMCodecParams ParamsFor(const CodecInst& codec) const;
   bool HasSendCodec() const { return current_send_codec_ >= 0; }
-  // Null without a send codec, which the trace then tells.
+  // Returns null if there is no send codec, and tells the trace.
   ACMGenericCodec* SendEncoder(const char* caller) const;
   void DropSecondaryEncoder();
 
@@ -148,7 +148,7 @@ class AudioCodingModuleImpl final : public AudioCodingModule {
   int32_t CopyKeptPayload(std::span<uint8_t> payload) const;
   int32_t KeepSecondaryPayload();
   static int32_t EncodePart(ACMGenericCodec& encoder, std::span<uint8_t> payload);
-  // Under callback_lock_. Without fragments the payload is one.
+  // Runs under callback_lock_. Without fragments the whole payload is one.
   int32_t Deliver(const SendFrame& frame, std::span<const uint8_t> payload,
                   std::span<const Fragment> fragments);
 

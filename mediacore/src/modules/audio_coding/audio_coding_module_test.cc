@@ -33,7 +33,7 @@ struct Sent {
   std::vector<uint8_t> payload;
   std::vector<RTPFragmentationHeader::Fragment> fragments;
 
-  // As the receiver expects redundancy (RFC 2198).
+  // The payload as the receiver expects redundancy (RFC 2198).
   std::vector<uint8_t> Packed() const {
     if (fragments.empty()) return payload;
     const auto& [own, repeated] = std::pair(fragments[0], fragments[1]);
@@ -146,7 +146,7 @@ double Level(const AudioFrame& frame) {
   return Level({frame.data_, static_cast<size_t>(frame.samples_per_channel_ * frame.num_channels_)});
 }
 
-// Of the part that one frequency has in the sound.
+// The level of the part that one frequency has in the sound.
 double LevelAt(double hz, int rate, std::span<const int16_t> samples) {
   double re = 0;
   double im = 0;
@@ -412,7 +412,7 @@ TEST_F(AudioCodingModuleTest, RecapBeginsWithoutTheEndOfTheLastOne) {
   EXPECT_LT(LevelAt(kOldWords, kRate, std::span(heard).first(800)), 200);
 }
 
-// Of the band from 4.5 to 7.5 kHz.
+// The level of the band from 4.5 to 7.5 kHz.
 double UpperBandLevel(std::span<const int16_t> samples) {
   double sum = 0;
   for (double hz = 4500; hz < 7500; hz += 50) sum += std::pow(LevelAt(hz, kRate, samples), 2);

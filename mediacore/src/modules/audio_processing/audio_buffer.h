@@ -38,13 +38,13 @@ class AudioBuffer {
   Samples data(int channel);
   // Without bands, the whole channel.
   Samples low_pass_split_data(int channel) { return has_bands() ? Band(channel, 0) : data(channel); }
-  // Without bands, null.
+  // Without bands this is empty.
   Samples high_pass_split_data(int channel) { return has_bands() ? Band(channel, 1) : Samples(); }
-  // Above 16 kHz. Without bands, the whole channel.
+  // The band above 16 kHz. Without bands, the whole channel.
   Samples extra_pass_split_data(int channel) { return has_bands() ? Band(channel, 2) : data(channel); }
   Samples mixed_data() { return Samples(mixed_).first(frame_length_); }
   Samples mixed_low_pass_data() { return Samples(mixed_low_band_).first(band_length_); }
-  // Null until CopyLowPassToReference has been called for this frame.
+  // This is empty until CopyLowPassToReference has been called for this frame.
   Samples low_pass_reference(int channel);
 
   // The memory of the two-band split.

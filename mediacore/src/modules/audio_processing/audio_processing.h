@@ -31,7 +31,7 @@ enum LoudnessPosition : int32_t {
 // Any thread may call it; it has none of its own. Operations return 0 or an ApmError.
 class AudioProcessing : public Module {
  public:
-  // For mono at 16 kHz, with all stages off. Null on failure.
+  // Makes a module for mono at 16 kHz, with all stages off. Returns null on failure.
   static std::unique_ptr<AudioProcessing> Create(int32_t id);
 
   // Starts all stages anew; their settings stay.
@@ -40,10 +40,10 @@ class AudioProcessing : public Module {
 
   // --- The format. A change starts all stages anew. ---
 
-  // 8, 16, 32 or 48 kHz, for both directions.
+  // The rate is 8, 16, 32 or 48 kHz, and holds for both directions.
   virtual int set_sample_rate_hz(int rate) = 0;
   virtual int sample_rate_hz() const = 0;
-  // 1 or 2 each; two inputs can be mixed into one output.
+  // Each is 1 or 2. Two inputs can be mixed into one output.
   virtual int set_num_channels(int input, int output) = 0;
   virtual int num_input_channels() const = 0;
   virtual int num_output_channels() const = 0;
@@ -55,7 +55,8 @@ class AudioProcessing : public Module {
   // Changes the frame in place; one of another format is refused and left alone. At 48 kHz only live
   // broadcasts are processed, other frames just take up the pushed packets.
   virtual int ProcessStream(AudioFrame* frame) = 0;
-  // From AnalyzeReverseStream of a sound until ProcessStream of its echo. With the offset, 0 to 500.
+  // The delay lasts from AnalyzeReverseStream of a sound until ProcessStream of its echo. With the offset it
+  // is limited to 0 to 500.
   virtual int set_stream_delay_ms(int delay_ms) = 0;
   virtual int stream_delay_ms() const = 0;
   virtual int set_delay_offset_ms(int offset_ms) = 0;
@@ -68,8 +69,8 @@ class AudioProcessing : public Module {
   virtual int SetTransientSuppressorStatus(bool enable) = 0;
   virtual bool GetTransientSuppressorStatus() const = 0;
 
-  // At most 10 ms of sound, which a later captured frame takes up. They begin when five packets wait; of more
-  // than a hundred, the oldest is dropped.
+  // Takes at most 10 ms of sound, which a later captured frame takes up. The first packet is used once five
+  // wait; of more than a hundred, the oldest is dropped.
   virtual int PushAudioPacket(const int16_t* samples, int samples_per_channel, int channels,
                               int sample_rate_hz, FileMixMode mode) = 0;
   // A stereo packet then makes a mono frame stereo.
@@ -85,10 +86,10 @@ class AudioProcessing : public Module {
   virtual void PerformFarendVolumeCalculation(const AudioFrame& frame) = 0;
   // Raises quiet sound, unless the enhancer is on.
   virtual int SetDownlinkCompressionStatus(bool enable) = 0;
-  // The enhancer raises quiet speech as far as the room's noise asks for. On from the start, but for live
-  // broadcasts, and works only with the second noise suppressor.
+  // The enhancer raises quiet speech as far as the room's noise asks for. It is on from the start, but for
+  // live broadcasts, and works only with the second noise suppressor.
   virtual int SetIntelligibilityStatus(bool enable) = 0;
-  // Its compression ratio, rounded; 0 without an enhancer.
+  // Returns the enhancer's compression ratio, rounded; 0 without an enhancer.
   virtual uint8_t GetIntelligibilityIntensity() const = 0;
 
   // --- The device ---
@@ -99,9 +100,9 @@ class AudioProcessing : public Module {
 
   // --- Diagnosis ---
 
-  // 0 to 127, since the last call for this position.
+  // Returns 0 to 127 for the sound since the last call for this position.
   virtual int LoudnessOfSignal(LoudnessPosition position) = 0;
-  // Frames analysed less frames processed.
+  // Returns how many more played frames were analysed than captured ones were processed.
   virtual int get_apm_call_count() const = 0;
   virtual int set_apm_call_count(int count) = 0;
   // Writes the first channel, as raw 16-bit samples, to far_in.pcm, near_in.pcm and near_out.pcm.

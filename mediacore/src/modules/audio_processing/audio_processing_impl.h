@@ -117,7 +117,7 @@ class AudioProcessingImpl : public ComponentHost {
   void SuppressTransients(AudioBuffer& audio);
   void ApplySignalFromFile(AudioFrame& frame);
 
-  // The played frame's.
+  // The played frame's steps.
   int RaisePlayedSound(AudioBuffer& audio, const Modes& modes);
   void EnhanceIntelligibility(AudioBuffer& audio);
   int TakeAsReference(AudioBuffer& audio);
@@ -129,7 +129,7 @@ class AudioProcessingImpl : public ComponentHost {
   bool interleave_needed(bool is_processed) const {
     return is_processed || output_channels_ != input_channels_;
   }
-  // By the level manager, up to the last frame that it has seen; none while it is off.
+  // Returns what the level manager found up to the last frame that it has seen; nothing while it is off.
   std::optional<float> voice_probability() const;
   bool has_voice() const;
 

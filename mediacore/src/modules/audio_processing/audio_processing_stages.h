@@ -51,19 +51,19 @@ class GainControl : public ProcessingStage {
   // Starts the stage anew: the gain is held down for the next 5 s.
   virtual int set_mode(AgcModes mode) = 0;
   virtual AgcModes mode() const = 0;
-  // In dB below full scale, 0 to 31.
+  // The level is in dB below full scale, 0 to 31.
   virtual int set_target_level_dbfs(int level) = 0;
   virtual int target_level_dbfs() const = 0;
-  // 0 to 90.
+  // The gain is 0 to 90 dB.
   virtual int set_compression_gain_db(int gain) = 0;
   virtual int compression_gain_db() const = 0;
   virtual int enable_limiter(bool enable) = 0;
   virtual bool is_limiter_enabled() const = 0;
-  // Within 0 to 65535.
+  // Both limits lie within 0 to 65535.
   virtual int set_analog_level_limits(int minimum, int maximum) = 0;
   virtual int analog_level_minimum() const = 0;
   virtual int analog_level_maximum() const = 0;
-  // The last frame clipped although the level is as low as it gets.
+  // Whether the last frame clipped although the level is as low as it gets.
   virtual bool stream_is_saturated() const = 0;
 };
 
@@ -71,17 +71,18 @@ class NoiseSuppression : public ProcessingStage {
  public:
   enum Level : int32_t { kLow = 0, kModerate = 1, kHigh = 2, kVeryHigh = 3 };
 
-  // `background_noise` of a quiet room, and while nothing has been measured.
+  // What `background_noise` returns for a quiet room, and while nothing has been measured.
   static constexpr uint8_t kNoiseFloor = 39;
 
   virtual int set_level(Level level) = 0;
   virtual Level level() const = 0;
-  // Always kApmUnsupported: it isn't measured.
+  // Always returns kApmUnsupported, since it isn't measured.
   virtual float speech_probability() const = 0;
-  // The noise's magnitude in each of noise_freq_num() bins. Valid until the next call or captured frame.
+  // Returns the noise's magnitude in each of noise_freq_num() bins, valid until the next call or captured
+  // frame.
   virtual std::span<const float> noise_estimate() = 0;
   virtual size_t noise_freq_num() const = 0;
-  // Both on logarithmic scales, made to fill a byte.
+  // Both use logarithmic scales that fill a byte.
   virtual uint8_t signal2noise_ratio() const = 0;
   virtual uint8_t background_noise() const = 0;
 };
@@ -105,8 +106,8 @@ class EchoCancellation : public ProcessingStage {
     Statistic a_nlp;
   };
 
-  // For a microphone and a loudspeaker on different clocks. Each captured frame then needs the samples that
-  // were played less those that were captured, at the device's rate.
+  // Compensates for different clocks of the microphone and the loudspeaker. Each captured frame then needs
+  // its drift: the samples that were played less those that were captured, at the device's rate.
   virtual int enable_drift_compensation(bool enable) = 0;
   virtual bool is_drift_compensation_enabled() const = 0;
   virtual int set_device_sample_rate_hz(int rate) = 0;
@@ -120,33 +121,33 @@ class EchoCancellation : public ProcessingStage {
   virtual int set_suppression_level(SuppressionLevel level) = 0;
   virtual SuppressionLevel suppression_level() const = 0;
 
-  // Of the last captured frame.
+  // These tell of the last captured frame.
   virtual bool stream_has_echo() const = 0;
   virtual bool has_farend_signal() const = 0;
   virtual bool nearend_signal_on() const = 0;
 
   virtual int enable_metrics(bool enable) = 0;
   virtual bool are_metrics_enabled() const = 0;
-  // Always 0.
+  // Always returns 0.
   virtual int db_suppressed() const = 0;
   virtual int GetMetrics(Metrics* metrics) = 0;
 
   virtual int enable_delay_logging(bool enable) = 0;
   virtual bool is_delay_logging_enabled() const = 0;
-  // Corrects a reported delay that is too short. Switches delay logging on; once it runs, only a new start of
-  // the stage ends it.
+  // Corrects a reported delay that is too short. It switches delay logging on. Once it runs, only a new start
+  // of the stage ends it.
   virtual int enable_auto_delay(bool enable) = 0;
   virtual bool auto_delay_enabled() const = 0;
-  // The module's delay offset and the automatic correction, in ms.
+  // Returns the sum of the module's delay offset and the automatic correction, in ms.
   virtual int aec_total_delay() const = 0;
   // Tunes the running stage for a device, and for the routing that the module has now.
   virtual int SetAECSpecialConfig(int magic_id, int hardware_processing, int delay_offset_ms) = 0;
-  // In ms. A poor delay is one that the filter doesn't cover.
+  // The median and the deviation are in ms. A poor delay is one that the filter doesn't cover.
   virtual int GetDelayMetrics(int* median, int* deviation, float* poor_fraction) = 0;
   // Needs metrics and delay logging. `suppression` is the suppressor's mean gain in percent.
   virtual int GetAECReportMetrics(int* erl, int* erle, int* poor_delay_permille, int* delay_quality,
                                   int* suppression, int* filter_resets) = 0;
-  // Of the first channel; null while the stage is off.
+  // Returns the core of the first channel, or null while the stage is off.
   virtual AecCoreState* aec_core() const = 0;
 };
 
@@ -159,10 +160,10 @@ class EchoControlMobile : public ProcessingStage {
   virtual int enable_comfort_noise(bool enable) = 0;
   virtual bool is_comfort_noise_enabled() const = 0;
   virtual int set_magic_id(int magic_id) = 0;
-  // Of the last captured frame, 0 to 3; 0 is no echo.
+  // Returns the state of the last captured frame, 0 to 3, where 0 is no echo.
   virtual int echo_state() const = 0;
   virtual int db_suppressed() const = 0;
-  // What it has learnt of the room, so that another call can begin with it.
+  // The echo path is what the stage has learnt of the room, so that another call can begin with it.
   virtual int SetEchoPath(const void* echo_path, size_t size) = 0;
   virtual int GetEchoPath(void* echo_path, size_t size) const = 0;
 };
@@ -173,20 +174,20 @@ class HighPassFilter : public ProcessingStage {};
 // Measures the processed sound, after it has applied the capture gain.
 class LevelEstimator : public ProcessingStage {
  public:
-  // 0 to 127, since the last call.
+  // Returns 0 to 127 for the sound since the last call.
   virtual int RMS() = 0;
-  // Always 0.
+  // Always returns 0.
   virtual int SaturateCount() const = 0;
-  // Of the last frame, in steps of a quarter dB.
+  // Returns the energy of the last frame in steps of a quarter dB.
   virtual uint8_t Energy() const = 0;
-  // 0 to 400. What lies between 0 and 200 changes nothing.
+  // `percent` is 0 to 400. What lies between 0 and 200 changes nothing.
   virtual int setRecordSignalMultiplier(int percent) = 0;
 };
 
 // Marks each captured frame as speech or none.
 class VoiceDetection : public ProcessingStage {
  public:
-  // That a frame is taken for speech.
+  // How likely a frame is to be taken for speech.
   enum Likelihood : int32_t {
     kVeryLowLikelihood = 0,
     kLowLikelihood = 1,
@@ -199,7 +200,7 @@ class VoiceDetection : public ProcessingStage {
   virtual int set_stream_has_voice(bool has_voice) = 0;
   virtual int set_likelihood(Likelihood likelihood) = 0;
   virtual Likelihood likelihood() const = 0;
-  // How much sound one decision rests on: 10, 20 or 30.
+  // Sets how much sound one decision rests on: 10, 20 or 30 ms.
   virtual int set_frame_size_ms(int size) = 0;
   virtual int frame_size_ms() const = 0;
 };
@@ -208,16 +209,16 @@ class VoiceDetection : public ProcessingStage {
 // while the stage is on, and is forgotten whenever it starts anew.
 class BSS : public ProcessingStage {
  public:
-  // Only stored.
+  // The level is stored, but has no effect.
   virtual int set_level(int level) = 0;
   virtual int level() const = 0;
-  // Most of the sound comes from another direction.
+  // Whether most of the sound comes from another direction.
   virtual bool is_interference_signal() const = 0;
-  // 0 to 180; 90 is square to the line through the microphones.
+  // The angle is 0 to 180; 90 is square to the line through the microphones.
   virtual int set_target_angle(float degrees) = 0;
-  // Above 3, up to 30.
+  // The spacing is above 3 and up to 30 cm.
   virtual int set_microphone_spacing(float cm) = 0;
-  // Follows the talker as they move.
+  // Lets the stage follow the talker as they move.
   virtual int set_doa_tracking(bool enable) = 0;
 };
 
@@ -237,19 +238,20 @@ class ExceptionDetection : public ProcessingStage {
   virtual int enable_auto_delay(bool enable) = 0;
   virtual bool auto_delay_enabled() const = 0;
   virtual int SetEDSpecialConfig(int magic_id, int routing) = 0;
-  // How often the microphone is loud while the far end talks, in percent. Measured on a speakerphone only.
+  // Returns how often the microphone is loud while the far end talks, in percent. It is measured on a
+  // speakerphone only.
   virtual int large_echo_probability() const = 0;
-  // This stage estimates no delay: kApmUnsupported at best.
+  // This stage estimates no delay, so this returns kApmUnsupported at best.
   virtual int GetDelayMetrics(int* median, int* deviation, int* quality) = 0;
 
   // Detects howling, and attenuates the sound while it lasts.
   virtual int set_howling_control(bool enable) = 0;
-  // 1024 while it howls, plus the frames of speech that were attenuated since the last call.
+  // Returns 1024 while it howls, plus the number of speech frames that were attenuated since the last call.
   virtual int howling_state() = 0;
-  // Whether the frequency is news since the last call.
+  // Gives the howling's frequency, and returns whether it is new since the last call.
   virtual bool howling_frequency(float* hz) = 0;
   virtual int set_farend_howling_state(bool howling) = 0;
-  // 1 if the last few milliseconds looked like howling.
+  // Returns 1 if the last few milliseconds looked like howling.
   virtual int instant_howling_state() const = 0;
   virtual EdCore* ed_core() const = 0;
 };

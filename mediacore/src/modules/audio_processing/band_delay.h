@@ -12,7 +12,7 @@ namespace VoctaRTC {
 template <size_t kSamples>
 class BandDelay {
  public:
-  // In place. An empty band stays empty.
+  // Delays the band in place. An empty band stays empty.
   void Process(std::span<int16_t> band) {
     if (band.empty()) return;
     const auto newest = band.end() - kSamples;

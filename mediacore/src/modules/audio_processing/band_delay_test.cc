@@ -34,7 +34,7 @@ Signal ProcessedOnset(AudioProcessing& apm, int channels) {
   });
 }
 
-// In ms after the input's.
+// Returns how many ms after the input's onset it comes.
 int OnsetOf(int hz, const Signal& signal, int rate) {
   const auto amplitude = [&](int ms) {
     return sounds::Amplitude(std::span(signal).subspan(ms * rate / 1000, rate / 1000), hz, rate);
@@ -58,7 +58,7 @@ TEST(BandDelayTest, LateStagesKeepTheBandsInStep) {
       {[](AudioProcessing& apm) -> ProcessingStage& { return apm.noise_suppression2(); }, 1},
       {[](AudioProcessing& apm) -> ProcessingStage& { return apm.bss(); }, 2},
   };
-  // Else 48 kHz isn't processed.
+  // Without this, 48 kHz isn't processed.
   vocta::profile::SetProfile(R"({"audioEngine": {"applicationMode": 1}})");
   for (const int rate : {32000, 48000}) {
     for (const auto& [stage, channels, silent_hz] : kCases) {

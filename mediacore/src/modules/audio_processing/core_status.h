@@ -22,14 +22,14 @@ constexpr int kMaxStreamDelayMs = 500;
 constexpr bool IsFlag(int value) { return value == 0 || value == 1; }
 constexpr bool IsDeviceRate(int rate, int lowest = 8000) { return rate >= lowest && rate <= 96000; }
 
-// Into a band that may be missing.
+// Returns a place in a band that may be missing.
 template <typename Sample>
 Sample* FrameAt(Sample* band, int offset) {
   return band == nullptr ? nullptr : band + offset;
 }
 
-// The rate at which a core runs for the module's: of 48 kHz it gets two bands. 0 for one that isn't
-// supported.
+// Returns the rate at which a core runs for the module's rate: of 48 kHz it gets two bands. 0 stands for a
+// rate that isn't supported.
 constexpr int CoreSampleRate(int rate) {
   if (rate == 48000) return 32000;
   return rate == 8000 || rate == 16000 || rate == 32000 ? rate : 0;

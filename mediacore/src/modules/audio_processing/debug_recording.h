@@ -13,7 +13,7 @@ class DebugRecording {
  public:
   enum Signal { kFarIn, kNearIn, kNearOut };
 
-  // Replaces earlier files in the directory. False, with none open, unless all three can be written.
+  // Replaces earlier files in the directory. Returns false, with none open, unless all three can be written.
   bool Start(const std::string& directory);
   void Stop();
   bool is_on() const { return files_[0].is_open(); }

@@ -16,7 +16,7 @@ class FileMix {
  public:
   FileMix();
 
-  // 0 or an ApmError. The mode counts for all packets that wait.
+  // Returns 0 or an ApmError. The mode counts for all packets that wait.
   int Push(const int16_t* samples, int samples_per_channel, int channels, int sample_rate_hz,
            FileMixMode mode);
   // With a stereo codec, a stereo packet makes a mono frame stereo.
@@ -31,7 +31,7 @@ class FileMix {
     std::array<int16_t, 960> data;  // 10 ms of stereo at 48 kHz
   };
 
-  // Valid until the next Push.
+  // The packet is valid until the next Push.
   const AudioPacket& TakeOldest();
 
   std::vector<AudioPacket> ring_;

@@ -25,7 +25,7 @@ class FlushTinyFloats {
   const unsigned previous_ = _mm_getcsr();
 };
 
-// In any order, so that several are added at once.
+// Adds in any order, so that several are added at once.
 VRTC_INLINE float Sum(std::span<const float> values) {
 #pragma clang fp reassociate(on)
   float sum = 0;
@@ -35,7 +35,7 @@ VRTC_INLINE float Sum(std::span<const float> values) {
 
 inline float Mean(std::span<const float> values) { return Sum(values) / static_cast<float>(values.size()); }
 
-// Toward zero, and saturated. What is no number becomes the lowest sample.
+// Rounds toward zero, and saturates. What is no number becomes the lowest sample.
 inline int16_t TruncateToS16(float value) {
   return static_cast<int16_t>(std::max(-32768.0f, std::min(value, 32767.0f)));
 }

@@ -17,9 +17,9 @@ class ComponentHost : public AudioProcessing {
  public:
   // The module's lock. It is held while a frame is processed, and by whatever else touches a handle.
   virtual CriticalSection& crit() const = 0;
-  // Of the lowest band.
+  // Returns the rate of the lowest band.
   virtual int split_sample_rate_hz() const = 0;
-  // For the frame that is being processed.
+  // Whether the delay was set for the frame that is being processed.
   virtual bool was_stream_delay_set() const = 0;
 };
 
@@ -120,7 +120,7 @@ class Component : public Interface, public ProcessingComponent {
   virtual int GetHandleError(Handle* handle) const { return kApmFailed; }
 
   Handle* handle(int index) const { return handles_[index].get(); }
-  // Of those that are ready: none before the stage has been on, or after it failed to start.
+  // Counts the handles that are ready: none before the stage has been on, or after it failed to start.
   int num_handles() const { return num_handles_; }
 
   [[nodiscard]] std::unique_lock<CriticalSection> Lock() const { return std::unique_lock(apm_.crit()); }
@@ -132,7 +132,7 @@ class Component : public Interface, public ProcessingComponent {
     setting = value;
     return Configure();
   }
-  // The same for one that needs a new start.
+  // Does the same for a setting that needs a new start.
   template <typename T>
   int Reinitialize(std::atomic<T>& setting, T value) {
     const auto hold = Lock();
@@ -151,7 +151,7 @@ class Component : public Interface, public ProcessingComponent {
     return 0;
   }
   int num_channel_pairs() const { return apm_.num_output_channels() * apm_.num_reverse_channels(); }
-  // A core's result as the module's.
+  // Turns a core's result into the module's.
   int Check(Handle* handle, int result) const { return result == 0 ? 0 : GetHandleError(handle); }
 
   ComponentHost& apm_;

@@ -13,9 +13,9 @@ class Ring {
  public:
   explicit Ring(size_t capacity) : buffer_(Vrtc_CreateBuffer(capacity, sizeof(T)), Vrtc_FreeBuffer) {}
 
-  // Empties it; what Move can take back then is zeros. False if there was no memory for it.
+  // Empties the ring; what Move can take back then is zeros. Returns false if there was no memory for it.
   bool Clear() { return Vrtc_InitBuffer(buffer_.get()) == 0; }
-  // As many as there are, or as there is room for.
+  // Both move as many values as there are, or as there is room for.
   void Write(std::span<const T> values) { Vrtc_WriteBuffer(buffer_.get(), values.data(), values.size()); }
   void Read(std::span<T> values) { Vrtc_ReadBuffer(buffer_.get(), nullptr, values.data(), values.size()); }
   // Skips, or with a negative count takes back. Returns how far it got.

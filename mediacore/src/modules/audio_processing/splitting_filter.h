@@ -17,7 +17,7 @@ class ThreeBandFilterBank {
  public:
   static constexpr size_t kBands = 3;
 
-  // Of a full-band block; a multiple of 3.
+  // `length` is that of a full-band block, and a multiple of 3.
   explicit ThreeBandFilterBank(size_t length);
 
   void Analysis(const float* in, size_t length, float* const* bands);
@@ -32,16 +32,17 @@ class ThreeBandFilterBank {
 
 class SplittingFilter {
  public:
-  // 32 kHz: 320 samples to two bands of 160, and back. Each state has 6 words.
+  // These are for 32 kHz: 320 samples become two bands of 160, and those the samples again. Each state has 6
+  // words.
   static void SplittingFilterAnalysis(const int16_t* in, int16_t* low_band, int16_t* high_band,
                                       int32_t* state1, int32_t* state2);
   static void SplittingFilterSynthesis(const int16_t* low_band, const int16_t* high_band, int16_t* out,
                                        int32_t* state1, int32_t* state2);
-  // The same for all channels of a buffer, which keeps the states.
+  // These do the same for all channels of a buffer, which keeps the states.
   static void SplitIntoTwoBands(AudioBuffer& audio);
   static void MergeTwoBands(AudioBuffer& audio);
 
-  // 48 kHz: three bands, for buffers of up to so many channels.
+  // An object is for 48 kHz: it makes three bands, for buffers of up to so many channels.
   explicit SplittingFilter(int num_channels);
   void SplitIntoFrequencyBands(AudioBuffer& audio);
   void MergeFrequencyBands(AudioBuffer& audio);

@@ -6,15 +6,15 @@
 
 namespace VoctaRTC {
 
-// A power of two.
+// Only a power of two is valid.
 bool ValidAlignment(size_t alignment);
 
-// `value` rounded up to the alignment.
+// Returns `value` rounded up to the alignment.
 uintptr_t GetRightAlign(uintptr_t value, size_t alignment);
-// Null for a null pointer or an invalid alignment.
+// Returns null for a null pointer or an invalid alignment.
 void* GetRightAlign(const void* pointer, size_t alignment);
 
-// Null for no size, an invalid alignment or when memory is short. End it with AlignedFree.
+// Returns null for a size of 0, an invalid alignment or when memory is short. AlignedFree frees the memory.
 void* AlignedMalloc(size_t size, size_t alignment);
 void AlignedFree(void* memory);
 

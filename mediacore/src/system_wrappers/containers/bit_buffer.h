@@ -11,7 +11,7 @@ class BitBuffer {
  public:
   explicit BitBuffer(std::span<const uint8_t> bytes) : bytes_(bytes) {}
 
-  // At most 32 bits.
+  // Both read at most 32 bits.
   bool PeekBits(uint32_t* value, size_t count) const;
   bool ReadBits(uint32_t* value, size_t count);
   bool ReadUInt8(uint8_t* value);
@@ -20,7 +20,7 @@ class BitBuffer {
   // Keeps the offset within the byte.
   bool ConsumeBytes(size_t count);
 
-  // The bits 1, 010, 011, 00100 are 0, 1, 2, 3.
+  // The bits 1, 010, 011 and 00100 stand for 0, 1, 2 and 3.
   bool ReadExponentialGolomb(uint32_t* value);
 
   size_t RemainingBits() const { return bytes_.size() * 8 - position_; }

@@ -14,7 +14,7 @@ class BitWriter {
   // `position` continues after so many bits of an earlier writer.
   explicit BitWriter(std::span<uint8_t> bytes, size_t position = 0) : bytes_(bytes), position_(position) {}
 
-  // The `count` low bits of `value`, at most 32. Writes nothing if they don't fit.
+  // Writes the `count` low bits of `value`, at most 32, or nothing if they don't fit.
   bool WriteBits(uint32_t value, size_t count) {
     if (count > 32 || count > RemainingBits()) return false;
     while (count > 0) {

@@ -31,7 +31,7 @@ class ListWrapper {
 
   int32_t PushBack(void* item);
   int32_t PushFront(void* item);
-  // Unlinks and deletes the list item, not the object. 0, or -1 for null.
+  // Unlinks and deletes the list item, not the object. Returns 0, or -1 for null.
   int32_t Erase(ListItem* item);
 
   ListItem* First() const { return head_; }

@@ -22,7 +22,7 @@ class MemoryPool {
     Grow();
   }
 
-  // Null from a pool of initial size 0 that has nothing free.
+  // Returns null if the pool has an initial size of 0 and nothing free.
   std::unique_ptr<T> PopMemory() {
     std::scoped_lock hold(*lock_);
     if (free_count_ == 0) Grow();
@@ -31,7 +31,7 @@ class MemoryPool {
     return std::move(free_[std::exchange(first_, (first_ + 1) % free_.size())]);
   }
 
-  // 0, or -1 for null.
+  // Returns 0, or -1 for null.
   int32_t PushMemory(std::unique_ptr<T> object) {
     if (!object) return -1;
     std::scoped_lock hold(*lock_);

@@ -4,7 +4,7 @@
 
 namespace VoctaRTC {
 
-// Memory that another process may read too. Who creates one derives from it to free it.
+// Memory that another process may read too. Whoever creates one derives from this class to free it.
 class SharedMemory {
  public:
   SharedMemory(void* data, size_t size, int handle, int id)

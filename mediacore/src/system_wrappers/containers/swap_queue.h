@@ -14,8 +14,8 @@ class SwapQueue {
  public:
   explicit SwapQueue(size_t size, const T& prototype = T()) : slots_(size, prototype) {}
 
-  // Takes the item's content and leaves that of a free slot. False, with the item as it was, when the queue
-  // is full.
+  // Takes the item's content and leaves that of a free slot. Returns false, with the item as it was, when the
+  // queue is full.
   bool Insert(T* item) {
     std::scoped_lock hold(lock_);
     if (count_ == slots_.size()) return false;
@@ -25,7 +25,7 @@ class SwapQueue {
     return true;
   }
 
-  // The oldest content. False when the queue is empty.
+  // Exchanges the item's content for the oldest one. Returns false when the queue is empty.
   bool Remove(T* item) {
     std::scoped_lock hold(lock_);
     if (count_ == 0) return false;

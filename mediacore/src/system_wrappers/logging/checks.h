@@ -28,7 +28,7 @@
 
 namespace VoctaRTC {
 
-// Prints none: the crash report of the system has it.
+// Prints nothing, since the system's crash report has the backtrace.
 inline void DumpBacktrace() {}
 
 // The text of a failed check. Its end aborts the process.
@@ -48,7 +48,7 @@ class FatalMessage {
   std::ostringstream stream_;
 };
 
-// "a <= b (5 vs. 3)"
+// Writes the message of a failed comparison, such as "a <= b (5 vs. 3)".
 template <typename A, typename B>
 std::unique_ptr<std::string> MakeCheckOpString(const A& a, const B& b, const char* comparison) {
   std::ostringstream text;
@@ -68,7 +68,7 @@ constexpr std::partial_ordering Compare(const A& a, const B& b) {
   }
 }
 
-// Null when the comparison holds.
+// Returns null when the comparison holds.
 template <typename A, typename B, typename Holds>
 std::unique_ptr<std::string> CheckOp(const A& a, const B& b, const char* comparison, Holds holds) {
   if (holds(Compare(a, b))) [[likely]]

@@ -7,7 +7,7 @@
 // of a byte.
 namespace VoctaRTC {
 
-// Points to a byte that isn't 0 while the category is recorded.
+// Returns a pointer to a byte that isn't 0 while the category is recorded.
 using GetCategoryEnabledFunction = const uint8_t* (*)(const char* category);
 using AddTraceEventFunction = void (*)(char phase, const uint8_t* category_enabled, const char* name,
                                        uint64_t id, int32_t argument_count, const char** argument_names,

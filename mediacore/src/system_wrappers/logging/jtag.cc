@@ -80,7 +80,7 @@ class Registers {
     if (Known(id)) values_[id] = value;
   }
   void Add(int id, uint32_t amount = 1) { Write(id, static_cast<int32_t>(Read(id) + amount)); }
-  // -1 for an unknown register.
+  // Returns -1 for an unknown register.
   int32_t Read(int id) const { return Known(id) ? values_[id] : -1; }
 
   void AllocateSlot(uint32_t uid);

@@ -47,7 +47,7 @@ void jtagDecoderOutputOneFrame(uint32_t uid);
 void jtagRenderInputOneFrame(uint32_t uid, int width, int height);
 void jtagPrPProcessedOneFrame(int ms);
 
-// The report since the previous one. Counters start again; sizes, settings and users stay.
+// Returns what was counted since the previous report. Counters start again; sizes, settings and users stay.
 std::string jtagScan();
 
 }  // namespace VoctaRTC

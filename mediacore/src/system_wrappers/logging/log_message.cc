@@ -8,11 +8,11 @@
 namespace VoctaRTC {
 namespace {
 
-// By severity.
+// The levels of the severities, in their order.
 constexpr TraceLevel kLevels[] = {kTraceDebugInfo, kTraceDebugInfo, kTraceUntagged,
                                   kTraceInfo,      kTraceWarning,   kTraceError};
 
-// 0, which no filter passes, for an unknown severity.
+// Returns 0, which no filter passes, for an unknown severity.
 TraceLevel Level(LoggingSeverity severity) {
   const bool known = severity >= 0 && severity < static_cast<int32_t>(std::size(kLevels));
   return known ? kLevels[severity] : TraceLevel{};

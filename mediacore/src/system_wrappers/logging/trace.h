@@ -21,7 +21,7 @@ enum TraceLevel : uint32_t {
   kTraceUntagged = 0x2000,
 };
 
-// The component that adds a line. Not written to the log.
+// The component that adds a line. The log doesn't show it.
 enum TraceModule : int32_t {
   kTraceUndefined = 0,
   kTraceVoice = 1,
@@ -49,8 +49,8 @@ enum TraceModule : int32_t {
 class TraceCallback {
  public:
   virtual ~TraceCallback() = default;
-  // One line without its newline. `length` counts the terminating zero. It may add lines itself, but must not
-  // wait for another thread that sets the trace's file or callback.
+  // Receives one line without its newline. `length` counts the terminating zero. It may add lines itself, but
+  // must not wait for another thread that sets the trace's file or callback.
   virtual void Print(TraceLevel level, const char* message, int32_t length) = 0;
 };
 
@@ -76,7 +76,7 @@ class Trace {
   static int32_t SetTraceFile(const char* name, int32_t file_count, int32_t max_size);
   // Returns 0, or -1 when there is no trace. The previous callback isn't called afterwards.
   static int32_t SetTraceCallback(TraceCallback* callback);
-  // The name of the current file. Returns 0, or -1 when there is none.
+  // Gives the name of the current file. Returns 0, or -1 when there is none.
   static int32_t TraceFile(std::string& name);
   // Writes out all lines that wait.
   static void Flush();

@@ -18,7 +18,7 @@ constexpr uint32_t kIdleMs = 1000;
 constexpr uint32_t kGatherMs = 1;
 constexpr std::string_view kOverflowWarning = "WARNING MISSING TRACE MESSAGES\n";
 
-// By the number of the level's bit.
+// The place of a tag is the number of its level's bit.
 constexpr std::string_view kLevelTags[] = {
     "INFO    ", "WARN    ", "ERROR   ", "FATAL   ", "APICALL ", "MODCALL ", "",
     "",         "MEMORY  ", "TIMER   ", "STREAM  ", "DEBUG   ", "DBGINFO ", "        ",

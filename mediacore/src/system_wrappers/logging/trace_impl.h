@@ -24,7 +24,7 @@ class LineWriter {
   explicit LineWriter(char* buffer) : end_(buffer) {}
 
   LineWriter& Text(std::string_view text);
-  // Padded with blanks on the left; a longer number takes the room that it needs.
+  // Pads the number with blanks on the left to `width`. A longer number takes the room that it needs.
   LineWriter& Number(uint32_t value, int width);
 
   char* end() const { return end_; }
@@ -55,7 +55,7 @@ class TraceImpl {
   void Flush();
 
  protected:
-  // The time field of a line, 22 characters; false when there is no time to be had.
+  // Adds the time field of a line, 22 characters. Returns false when there is no time to be had.
   virtual bool AddTime(LineWriter& line, TraceLevel level) = 0;
   // The lines that open a file.
   virtual std::string DateTimeInfo() const = 0;
@@ -125,7 +125,7 @@ class TracePosix final : public TraceImpl {
 
 // trace.log with 1 gives trace_1.log.
 std::string CreateFileName(const std::string& name, uint32_t number);
-// The same after taking an earlier number, or whatever follows the last "_", away.
+// Does the same after taking away an earlier number, or whatever follows the last "_".
 std::string UpdateFileName(const std::string& name, uint32_t number);
 
 }  // namespace VoctaRTC

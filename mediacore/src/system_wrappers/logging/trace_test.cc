@@ -178,7 +178,7 @@ class TraceFileTest : public testing::Test {
     std::sort(names.begin(), names.end());
     return names;
   }
-  // Enough for the trace to look at its file's size once more.
+  // Adds enough lines for the trace to look at its file's size once more.
   void AddThousandLines() {
     for (int i = 0; i < 1001; ++i) {
       Add("line " + std::to_string(i));

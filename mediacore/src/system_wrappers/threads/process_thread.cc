@@ -26,7 +26,7 @@ class ProcessThreadImpl final : public ProcessThread {
   int32_t DeRegisterModule(Module* module) override;
 
  private:
-  // One cycle. False ends the thread.
+  // Runs one cycle. Returns false to end the thread.
   bool Process();
   bool SleepUntilDue();
 

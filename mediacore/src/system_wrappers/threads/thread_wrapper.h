@@ -25,7 +25,7 @@ class ThreadWrapper {
   static std::unique_ptr<ThreadWrapper> CreateThread(RunFunction run,
                                                      ThreadPriority priority = kNormalPriority,
                                                      const char* name = nullptr);
-  // The same, with a function that the thread calls once at its end.
+  // Does the same, with a function that the thread calls once at its end.
   static std::unique_ptr<ThreadWrapper> CreateThreadEx(RunFunction run, ExitFunction exit,
                                                        ThreadPriority priority, const char* name);
   // The calling thread's number in the operating system.
@@ -46,7 +46,7 @@ class ThreadWrapper {
 // The round-robin priority for a system that offers `min` to `max`.
 int ConvertToSystemPriority(ThreadPriority priority, int min, int max);
 
-// May end early on a signal.
+// A signal may end it early.
 void SleepMs(int32_t ms);
 
 }  // namespace VoctaRTC

@@ -22,7 +22,7 @@ UNIT = 4096  # of collect.cc and of the centroids
 
 
 def learn_category(category, magnitudes, values):
-    """From regions, one in each row. `values` are whole numbers, so all sums are exact."""
+    """Trains a category on regions, one in each row. `values` are whole numbers, so all sums are exact."""
     base, dimension = MAX_BIN[category] + 1, DIMENSIONS[category]
     symbols = magnitudes.reshape(-1, dimension) @ base**np.arange(dimension)[::-1]
     lengths = prefix_codes.word_lengths(count(symbols, base**dimension), MAX_WORD_BITS)

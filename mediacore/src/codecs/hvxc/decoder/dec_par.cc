@@ -39,7 +39,7 @@ class Stream {
   Synthesis synthesis_;
 };
 
-// Null without memory.
+// Returns null if there is no memory.
 std::unique_ptr<Stream> hvxc_decode_init(int rate_mode, bool enhanced) {
   IPC_HVXCInit();
   return std::unique_ptr<Stream>(new (std::nothrow) Stream(kFrameBitsByRateMode[rate_mode], enhanced));

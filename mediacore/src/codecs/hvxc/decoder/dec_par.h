@@ -18,7 +18,7 @@ struct HvxcDecConfig {
 
 struct HvxcDecoder;
 
-// Null without memory.
+// Returns null if there is no memory.
 HvxcDecoder* DecHvxcOpen();
 // Starts a new stream; `header` is that of EncHvxcInit.
 int DecHvxcInit(const HvxcDecConfig& config, HvxcDecoder* decoder, uint8_t header);

@@ -24,7 +24,7 @@ class ParameterDecoder {
   DecodedFrame Decode(const HvxcParams& params, bool enhanced);
 
  private:
-  // All but the noise.
+  // Decodes everything but the noise.
   DecodedFrame IPC_DecParams1st(const HvxcParams& params, bool enhanced);
   Harmonics harm_sew_dec(const HvxcParams& params, bool enhanced);
 

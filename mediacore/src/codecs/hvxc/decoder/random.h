@@ -17,7 +17,7 @@ class Random {
     draws_ = 0;
   }
 
-  // 0 to kMax.
+  // Returns 0 to kMax.
   int32_t random1() {
     if (period_ > 0 && draws_++ == period_) {
       state_ = start_;
@@ -27,7 +27,7 @@ class Random {
     return static_cast<int32_t>(state_ & kMax);
   }
 
-  // Of variance 1, by the polar method.
+  // Returns a normally distributed number of variance 1, made by the polar method.
   float get_gaussian() {
     for (;;) {
       const double u = Uniform();
@@ -38,7 +38,7 @@ class Random {
   }
 
  private:
-  // From -1 to 1, and never 0, as kMax is odd.
+  // Returns -1 to 1, and never 0, as kMax is odd.
   double Uniform() { return random1() * (2.0 / kMax) - 1; }
 
   uint64_t start_ = 1;

@@ -22,7 +22,7 @@ struct Zone {
   float noise;
 };
 using Zones = std::array<Zone, 2>;
-// By voicing class from 1, without and with the enhancement.
+// The zones of the voicing classes 1 to 3, without and with the enhancement.
 constexpr Zones kZones[3][2] = {
     {{{{0.5, 0.8f, 0.4f}, {0.5, 0.8f, 0.4f}}}, {{{0.5, 0.9f, 0.3f}, {0.5, 0.9f, 0.3f}}}},
     {{{{0.5, 0.9f, 0.3f}, {0.85, 0.5f, 0.5f}}}, {{{0.5, 0.9f, 0.3f}, {0.85, 0.5f, 0.5f}}}},
@@ -170,7 +170,8 @@ void NoiseInVoiced::IPC_UvAdd(const Transition& block, Random& random, Frame& ex
   ShapeNoise(block, current);
   IPC_ifft(current);
 
-  // Least squares over both windows. The noise of an unvoiced frame is zero, but its window still counts.
+  // The two noises are joined by least squares over both windows. The noise of an unvoiced frame is zero, but
+  // its window still counts.
   constexpr int kCurrentStart = kFrameLength - kWindowLength / 2;
   constexpr int kPreviousStart = -kWindowLength / 2;
   for (int n = 0; n < kFrameLength; ++n) {

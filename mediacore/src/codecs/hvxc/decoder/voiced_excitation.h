@@ -36,7 +36,7 @@ class NoiseInVoiced {
   void IPC_UvAdd(const Transition& block, Random& random, Frame& excitation);
 
  private:
-  Window previous_{};  // still under its window
+  Window previous_{};  // the last frame's noise, still under its window
 };
 
 }  // namespace hvxc

@@ -23,7 +23,8 @@ float Misfit(const Magnitudes& spectrum, const HarmonicBand& band, float magnitu
   return error / (energy != 0 ? energy : 1e-7f);
 }
 
-// Of flags that change more than once: all up to the highest voiced band if most are voiced, else a quarter.
+// Flags that change more than once count as voiced up to the highest voiced band if most are voiced, else up
+// to a quarter of that.
 int CountScattered(const Flags& flags) {
   int highest = kBands - 1;
   while (!flags[highest]) --highest;

@@ -18,7 +18,7 @@ struct HvxcEncConfig {
 
 struct HvxcEncoder;
 
-// Null without memory.
+// Returns null if there is no memory.
 HvxcEncoder* EncHvxcOpen();
 // Sets the bits of the stream's header in `header`. May be repeated: the analysis keeps its history.
 int EncHvxcInit(const HvxcEncConfig& config, HvxcEncoder* encoder, uint8_t* header);

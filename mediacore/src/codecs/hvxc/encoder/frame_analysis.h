@@ -16,7 +16,7 @@ struct AnalysisMode {
   bool variable_rate = false;
 };
 
-// From samples to the parameters of a frame.
+// Turns samples into the parameters of a frame.
 class FrameAnalysis {
  public:
   HvxcParams IPC_HVXCEncParFrm(std::span<const float, kFrameLength> samples, const AnalysisMode& mode);

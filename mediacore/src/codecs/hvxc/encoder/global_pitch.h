@@ -10,7 +10,7 @@ class GlobalPitch {
  public:
   void CheckGlobalPitch(const PitchRecord& current, float previous_pitch, const Balance& balance);
 
-  // 0 while there is none.
+  // Returns 0 while there is no global pitch.
   float global_pitch() const { return pitch_; }
   float prevGp() const { return pitch_before_; }
   float gpMax() const { return largest_; }

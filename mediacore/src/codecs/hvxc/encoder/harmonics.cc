@@ -24,7 +24,7 @@ std::array<float, 2 * kSide + 1> IPC_make_bss() {
   return both;
 }
 
-// Points to the centre.
+// Returns a pointer to the centre of that spectrum.
 const float* ipc_bsamp() {
   static const auto spectrum = IPC_make_bss();
   return &spectrum[kSide];

@@ -7,7 +7,8 @@
 
 namespace hvxc {
 
-// The bins that belong to one harmonic; none if `last` is below `first`. Begins at 0 Hz.
+// The bins that belong to one harmonic; none if `last` is below `first`. A new object stands at harmonic 0,
+// which is 0 Hz.
 class HarmonicBand {
  public:
   explicit HarmonicBand(float pitch);

@@ -13,7 +13,7 @@ Polynomial celp_lpc_analysis(const Window& samples);
 // A(z) that flattens the spectrum for the search of the pitch.
 Polynomial PitchLpcAnalysis(const Window& samples);
 
-// Nothing, after a warning, if it can't find all of them.
+// Returns nothing, after a warning, if it can't find all the frequencies.
 std::optional<Lsp> pc2lsf(const Polynomial& a);
 
 }  // namespace hvxc

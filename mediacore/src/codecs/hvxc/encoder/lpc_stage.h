@@ -28,7 +28,7 @@ class LpcStage {
   void IPC_calc_residue256(const Window& filtered);
 
   WindowHighPass<double> IPC_hp_filter4_;
-  std::array<float, kOrder> before_window_{};  // of the next one
+  std::array<float, kOrder> before_window_{};  // the samples before the next window
   LpcFrame frame_;
 };
 

@@ -17,7 +17,7 @@ namespace {
 constexpr double kPointSpacing = kOversampling * kEnvelopeBins / kEnvelopePoints;
 double HarmonicSpacing(float pitch) { return kOversampling * kWindowLength / double{pitch}; }
 
-// Values along the frequency axis from one spacing to another; both begin at 0 Hz.
+// Brings values along the frequency axis from one spacing to another. Both begin at 0 Hz.
 void IpAmFIR_Deci_r(std::span<const float> input, double input_spacing, std::span<float> output,
                     double output_spacing) {
   const auto position = [&](int fine) {

@@ -43,7 +43,7 @@ Taps LowPass(double share) {
   return taps;
 }
 
-// Likewise the highest.
+// A filter of the same kind that passes the highest `share`.
 Taps HighPassOf(double share) {
   Taps taps = LowPass(share);
   for (size_t i = 0; i < taps.size(); i += 2) taps[i] = -taps[i];
@@ -62,7 +62,7 @@ const Taps& FilterOf(Band band) {
   return *kByBand[static_cast<int>(band)];
 }
 
-// The highest peak first.
+// Sorts the peaks, the highest first.
 void sort2(Peaks& peaks) {
   const auto& r = peaks.r;
   std::ranges::sort(std::span(peaks.all_lags).first(peaks.count),
@@ -125,7 +125,7 @@ class PeakChoice {
   float Lag(size_t rank) const { return static_cast<float>(peaks_.lag(rank)); }
   float Lead() const { return Ratio(peaks_.value(0), peaks_.value(1)); }
 
-  // The two strongest peaks are an octave apart and nearly equal.
+  // Whether the two strongest peaks are an octave apart and nearly equal.
   bool new_ambgs_p() const {
     const bool octave = std::abs(Lag(0) - 2 * Lag(1)) < 5 || std::abs(2 * Lag(0) - Lag(1)) < 5;
     return octave && Lead() < (context_.level > 1000 ? 1.2f : 1.5f);

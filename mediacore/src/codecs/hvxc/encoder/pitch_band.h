@@ -12,7 +12,7 @@ namespace hvxc {
 // Whether one lag may be the double, half, triple or third of the other.
 bool Ambiguous(float a, float b);
 
-// Strictly between `low` and `high` times the reference.
+// Whether `value` lies strictly between `low` and `high` times the reference.
 inline bool Within(float value, float reference, float low = 0.8f, float high = 1.2f) {
   return value > low * reference && value < high * reference;
 }
@@ -32,7 +32,7 @@ struct Peaks {
   static constexpr int kMaxLag = 146;
 
   std::span<const int> lags() const { return std::span(all_lags).first(count); }
-  // Of the peak of that rank; 0 if there is none.
+  // These belong to the peak of that rank, and are 0 if there is none.
   int lag(size_t rank) const { return rank < count ? all_lags[rank] : 0; }
   float value(size_t rank) const { return rank < count ? r[all_lags[rank]] : 0; }
   float Normalised(int at) const { return r[0] != 0 ? r[at] / r[0] : 0; }

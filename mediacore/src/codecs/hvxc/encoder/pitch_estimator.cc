@@ -8,7 +8,7 @@ namespace {
 constexpr size_t kPeaksOfNoise = 40;
 constexpr float kReliable = 0.7f;  // a correlation that needs no help from the neighbours
 
-// Null where neither is convincing.
+// Returns null where neither is convincing.
 const BandResult* BetterBand(const BandResult& high, const BandResult& low, float global) {
   if (Within(low.pitch, high.pitch, 0.96f, 1.04f) || high.peaks.count > kPeaksOfNoise ||
       low.record.correlation > 1.2f * high.record.correlation) {

@@ -31,7 +31,7 @@ class PitchEstimator {
 
   WindowHighPass<float> IPC_hp_filterp_;
   GlobalPitch global_;
-  PitchRecord oldest_;  // only looking ahead needs three
+  PitchRecord oldest_;  // used only when looking ahead
   PitchRecord middle_;
   PitchRecord newest_;
   Peaks peaks_;         // of the band chosen last

@@ -18,7 +18,7 @@ int CntZeroXP(const Window& samples) {
   return count;
 }
 
-// A half at `middle`; it falls where `width` is negative.
+// The curve is a half at `middle`, and falls if `width` is negative.
 float Sigmoid(double x, double middle, double width) {
   return static_cast<float>(1 / (1 + std::exp((middle - x) / width)));
 }

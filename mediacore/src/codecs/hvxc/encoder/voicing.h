@@ -15,7 +15,8 @@ struct VoicingFeatures {
   int zero_crossings;
 };
 
-// Clear cases by their features, the others by a probability; where that is near a half, by the frame before.
+// Decides clear cases by their features and the others by a probability; where that is near a half, the frame
+// before decides.
 class VoicingRule {
  public:
   // `in_doubt` is the answer when the frame before was in doubt too.
@@ -30,7 +31,7 @@ class VoicingRule {
   float level_ = 0;
 };
 
-// The classes at a variable rate, with the background's noise.
+// Chooses a frame's class at a variable rate, where the background's noise has a class of its own.
 class VariableRateVoicing {
  public:
   int Classify(const VoicingFeatures& features, float high_band_correlation);
@@ -49,7 +50,7 @@ class VariableRateVoicing {
 
 class VoicingDecision {
  public:
-  // Both return HvxcParams::vuv.
+  // Both return a value for HvxcParams::vuv.
   int vuv_decision(const Window& window, const PitchEstimate& estimate, const HarmonicFrame& frame);
   int HvxcVUVDecisionVR(const Window& window, const PitchEstimate& estimate);
 

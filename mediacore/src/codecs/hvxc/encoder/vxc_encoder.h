@@ -48,7 +48,7 @@ class VxcLayer {
   AllPole synthesis_;
 };
 
-// Begins anew after each voiced frame: replace it then.
+// Its memory must begin anew after a voiced frame: replace the encoder then.
 class VxcEncoder {
  public:
   QuantisedNoise td_encoder(const LpcFrame& frame, bool enhanced);

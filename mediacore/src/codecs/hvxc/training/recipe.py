@@ -66,7 +66,7 @@ def lsp_base(first_stage, previous, predictive):
 
 
 def cluster_second_stages(model, rows, random):
-    """Each on the frames that its mode brings nearer."""
+    """Trains each second stage on the frames that its mode brings nearer."""
     frames = sample(np.column_stack([rows['lsp'] / LSP_UNIT, rows['lsp_indices'][:, 0]]), MAX_ROWS, random)
     target, weights, previous, _ = np.split(frames[:, :-1], 4, 1)
     first_stage = model['lsp_tbl'][frames[:, -1].astype(int)]

@@ -17,7 +17,7 @@ LagMatch VrtcIlbcfix_CompCorr(ConstSamples end, int lag, int shift) {
   return energy == 0 ? LagMatch(0, 1) : LagMatch(Dot(end, earlier.data(), shift), energy);
 }
 
-// Q15.
+// Returns the squared periodicity in Q15.
 int16_t SquaredPeriodicity(const LagMatch& match, int32_t end_energy) {
   if (end_energy <= 0) return 0;
   const Normalised energies = Normalised(end_energy) * match.energy;

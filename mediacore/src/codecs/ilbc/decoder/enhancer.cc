@@ -19,7 +19,8 @@ constexpr int kHalfLookBack = kMinHalfLag + kHalfLags;
 constexpr int kMaxNewBlocks = kMaxFrameLength / kEnhancerBlockLength;
 constexpr int kMaxDelay = 2 * kSubframeLength;
 
-// Of the three strongest correlations, the one that is best for its energy. At the full rate.
+// Returns the lag whose correlation is the best for its energy, among the three strongest. It counts samples
+// at the full rate.
 int BlockLag(ConstSamples target) {
   const int16_t* const nearest = target.data() - kMinHalfLag;
   const int shift =
@@ -56,7 +57,7 @@ std::array<int, kMaxNewBlocks> NewLags(const IlbcDecoderRecord& record) {
   return lags;
 }
 
-// To a sample, at the start of the frame.
+// Refines the lag to a sample, at the start of the frame.
 int RefineLag(ConstSamples frame, int length, int lag) {
   const ConstSamples later = frame.subspan(lag - 1, length + 2);
   std::array<int32_t, 3> correlations;
@@ -64,7 +65,8 @@ int RefineLag(ConstSamples frame, int length, int lag) {
   return lag - 1 + IndexOfMax(correlations);
 }
 
-// Down to twice the level of what was concealed, rising again towards the new frame.
+// Brings the prediction down to twice the level of what was concealed. Its end rises again towards the new
+// frame.
 void LimitLevel(ConstSamples concealed, Samples prediction) {
   constexpr int kRise = 16;
   const int shift = std::max(0, 22 - spl::NormShift32(std::max(Largest(concealed), Largest(prediction))));

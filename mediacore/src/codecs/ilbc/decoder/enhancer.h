@@ -6,7 +6,7 @@
 
 namespace ilbc {
 
-// By so many samples the enhanced excitation lags.
+// Returns by how many samples the enhanced excitation lags.
 constexpr int EnhancerDelay(const Mode& mode) {
   return mode.frame_ms == 20 ? kSubframeLength : 2 * kSubframeLength;
 }

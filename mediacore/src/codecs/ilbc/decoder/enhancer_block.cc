@@ -21,7 +21,7 @@ int VrtcIlbcfix_NearestNeighbor(ConstSamples places, int place) {
   return static_cast<int>(std::ranges::min_element(places, {}, distance) - places.begin());
 }
 
-// Of the block with each of its shifts along `region`, brought to 16 bits.
+// The correlations of the block with `region` at each of its shifts along that, brought to 16 bits.
 std::array<int16_t, kShifts> VrtcIlbcfix_MyCorr(ConstSamples region, ConstSamples block) {
   const int count = Length(region) - Length(block) + 1;
   std::array<int32_t, kShifts> products{};
@@ -122,7 +122,7 @@ Products ProductsOf(ConstSamples block, ConstSamples surround) {
   return {shift, energy(block), energy(surround), Dot(surround, block.data(), shift)};
 }
 
-// The surround at the block's level. False if that is too far from the block.
+// Writes the surround at the block's level. Returns false if that is too far from the block.
 bool VrtcIlbcfix_Smooth_odata(ConstSamples block, ConstSamples surround, const Products& w,
                               EnhancerBlock& result) {
   constexpr int kAllowedError = 819;  // 0.05 in Q14
@@ -147,7 +147,7 @@ struct Mix {
   int16_t block = 16384;  // Q14
 };
 
-// As much of the surround as the allowed error takes, at the block's energy.
+// Mixes in as much of the surround as the allowed error takes, at the block's energy.
 Mix ConstrainedMix(const Products& w) {
   constexpr int32_t kErrorTerm = 848256041;   // 0.05 - 0.05^2 / 4 in Q34
   constexpr int32_t kBlockTerm = 1046898278;  // 1 - 0.05 / 2 in Q30

@@ -10,7 +10,7 @@ struct Normalised {
       : shift(spl::BitSize(spl::AbsSat32(magnitude)) - 15),
         value(spl::ShiftRight(spl::AbsSat32(magnitude), shift)) {}
 
-  // Its low 15 bits are dropped.
+  // The low 15 bits of the product are dropped.
   Normalised operator*(const Normalised& other) const {
     return {(value * other.value) >> 15, shift + other.shift + 15};
   }

@@ -66,7 +66,7 @@ class SearchSection {
     }
   }
 
-  // From the energy at one place to that at the next.
+  // Returns the energy at the next place, given that at `place`.
   int64_t VrtcIlbcfix_CbMemEnergyCalc(int place, int64_t energy) const {
     const int entering = vector(place)[-1];
     const int leaving = vector(place)[length_ - 1];
@@ -120,7 +120,7 @@ void VrtcIlbcfix_CbUpdateBestIndex(const Candidate& candidate, Candidate& best) 
   if (Exceeds(candidate.criterion, candidate.scale, best.criterion, best.scale)) best = candidate;
 }
 
-// Q14.
+// Returns the gain in Q14.
 int GainOf(const Candidate& candidate) {
   const int norm = spl::NormShift32(candidate.product);
   const InverseEnergy inverse = candidate.section->inverse_energy(candidate.place);

@@ -12,7 +12,7 @@ using Estimator = IsacFixBandwidthEstimator;
 constexpr int kQRateTable[] = {10000, 11115, 12355, 13733, 15265, 16967,
                                18860, 20963, 23301, 25900, 28789, 32000};
 constexpr int kJitterOffset = std::size(kQRateTable);
-// A tenth of each, in Q16.
+// A tenth of each rate, in Q16.
 constexpr auto KQRate01 = [] {
   std::array<int64_t, kJitterOffset> tenths;
   for (int i = 0; i < kJitterOffset; ++i) tenths[i] = (int64_t{kQRateTable[i]} * 65536 + 5) / 10;
@@ -31,7 +31,7 @@ constexpr int32_t kOneQ30 = 1 << 30;
 // A factor in Q10 for the estimate, when the link has plainly become slower.
 using Correction = std::optional<int>;
 
-// 0.9 of the one and 0.1 of the other, 9 bits to the left.
+// Returns 0.9 of `average` and 0.1 of `value`, 9 bits to the left.
 int64_t Blend(int64_t average, int64_t value) { return 461 * average + 51 * value; }
 
 int16_t LimitedRate(int64_t rate) {
@@ -54,7 +54,8 @@ void RestartDecay(Estimator& e, uint32_t now) {
 int32_t FollowFrameSize(Estimator& e, int frame_ms, int64_t bytes) {
   const Estimator::FrameSize& size = frame_ms == 60 ? Estimator::k60Ms : Estimator::k30Ms;
   if (frame_ms != e.previous_frame_ms && e.update_count > 0) e.update_count = 10;
-  // Also among the first packets, or a stream of 30 ms would keep the limits of 60 ms for good.
+  // This must happen among the first packets too, or a stream of 30 ms would keep the limits of 60 ms for
+  // good.
   if (frame_ms != e.frame_size.ms) {
     e.frame_size = size;
     e.inverse_q30 = kOneQ30 / (e.bottleneck + size.header_rate);
@@ -137,7 +138,7 @@ void Remember(Estimator& e, const Arrival& packet, int frame_ms, int32_t rate) {
   e.previous_sequence_number = packet.sequence_number;
 }
 
-// Of the two entries around the rate, the one that brings the far end's average nearer to it.
+// Chooses, of the two entries around the rate, the one that brings the far end's average nearer to it.
 int ReportRate(Estimator& e, int rate) {
   int index =
       static_cast<int>(std::lower_bound(kQRateTable + 1, std::end(kQRateTable) - 1, rate) - kQRateTable);
@@ -217,7 +218,7 @@ int16_t VrtcIsacfix_GetDownlinkBwIndexImpl(Estimator& e) {
   return static_cast<int16_t>(ReportJitter(e) ? index + kJitterOffset : index);
 }
 
-// Packets that keep coming later than expected lower it, and earlier ones raise it.
+// Packets that keep coming later than expected lower the result, and earlier ones raise it.
 int16_t VrtcIsacfix_GetDownlinkBandwidth(const Estimator& e) {
   if (e.short_absolute_jitter_q13 == 0) return LimitedRate(e.bottleneck);
   const int64_t trend_q8 =

@@ -19,7 +19,7 @@ struct IsacFixBandwidthEstimator {
   static constexpr FrameSize k30Ms = {30, 9333, 55539, 25978};
   static constexpr FrameSize k60Ms = {60, 4666, 73213, 29284};
 
-  // Set for good after about two seconds above 28000.
+  // `reached` is set for good after about two seconds above 28000.
   struct HighSpeed {
     void Count(bool fast);
 
@@ -66,10 +66,10 @@ int VrtcIsacfix_UpdateUplinkBwImpl(IsacFixBandwidthEstimator& estimator, const A
                                    int index);
 int VrtcIsacfix_UpdateUplinkBwRec(IsacFixBandwidthEstimator& estimator, int index);
 
-// Once for each packet sent: it assumes that the far end gets the index.
+// To be called once for each packet sent, since it assumes that the far end gets the index.
 int16_t VrtcIsacfix_GetDownlinkBwIndexImpl(IsacFixBandwidthEstimator& estimator);
 
-// 10000 to 32000; 5 to 25.
+// Bandwidths are 10000 to 32000, and delays 5 to 25.
 int16_t VrtcIsacfix_GetDownlinkBandwidth(const IsacFixBandwidthEstimator& estimator);
 int16_t VrtcIsacfix_GetDownlinkMaxDelay(const IsacFixBandwidthEstimator& estimator);
 int16_t VrtcIsacfix_GetUplinkBandwidth(const IsacFixBandwidthEstimator& estimator);

@@ -182,7 +182,7 @@ IsacFixPlcState::Sample IsacFixPlcState::NextPeriodic() {
           Mul16x32(decay, previous_high_[kTail - stretch_lag_ + pitch_index_], 15)};
 }
 
-// With its weight.
+// The noise already has its weight in the mix.
 IsacFixPlcState::Sample IsacFixPlcState::NextNoisy() {
   const auto decay = static_cast<int16_t>(noise_decay_q15_);
   noise_decay_q15_ = std::max(decay - decay_step_, 0);

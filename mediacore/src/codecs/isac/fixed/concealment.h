@@ -24,16 +24,17 @@ struct MixWeightsQ15 {
 };
 MixWeightsQ15 MemshipValQ15(int16_t voicing);
 
-// Stretches by straight lines; both have at least two samples.
+// Stretches `in` to the length of `out` by straight lines. Both have at least two samples.
 void LinearResampler(std::span<const int16_t> in, std::span<int16_t> out);
 
 class IsacFixPlcState {
  public:
   bool has_heard_a_frame() const { return has_heard_a_frame_; }
 
-  // For every good frame. After a loss it fades over from the concealment.
+  // To be called for every good frame. After a loss it fades over from the concealment.
   void Recover(FrameParts& frame);
-  // For the last one of a payload, with its low band after the pitch post-filter.
+  // To be called for the last good frame of a payload. `with_pitch` is its low band after the pitch
+  // post-filter.
   void Remember(const FrameParts& frame, const HalfBand& with_pitch);
 
   FrameParts Conceal();
@@ -59,7 +60,7 @@ class IsacFixPlcState {
   void AdvanceCycle(int faster_decay);
   int16_t Draw() { return seed_ = NextSeed(seed_); }
 
-  // Of the last good frame.
+  // These members belong to the last good frame.
   bool has_heard_a_frame_ = false;
   HalfBand previous_input_ = {};
   std::array<int16_t, kTail> previous_output_ = {};

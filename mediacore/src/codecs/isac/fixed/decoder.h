@@ -1,4 +1,4 @@
-// From a payload, or from the lack of one, to samples.
+// Makes samples of a payload, or of the lack of one.
 #pragma once
 
 #include "codecs/isac/fixed/concealment.h"

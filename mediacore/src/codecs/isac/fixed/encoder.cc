@@ -7,7 +7,7 @@
 namespace isacfix {
 namespace {
 
-// From the share of a spectrum's bytes that there is room for, to what it is multiplied by.
+// What a spectrum is multiplied by when there is room only for that share of its bytes.
 struct Reduction {
   int ratio_q5;
   int16_t scale_q14;
@@ -34,8 +34,8 @@ int StartPacket(IsacFixEncoderState& encoder, IsacFixBandwidthEstimator& estimat
     encoder.max_delay_ms = VrtcIsacfix_GetUplinkMaxDelay(estimator);
     if (encoder.frameSamples == kFrameLength) AdaptFrameLength(encoder);
   }
-  encoder.snr_q10 =
-      VrtcIsacfix_GetSnr((encoder.bottleneck * 901) >> 10, encoder.frameSamples);  // of 0.88 of it
+  // The spectrum is coded as for 0.88 of the bottleneck.
+  encoder.snr_q10 = VrtcIsacfix_GetSnr((encoder.bottleneck * 901) >> 10, encoder.frameSamples);
   if (encoder.saved != nullptr) encoder.saved->frame_length = encoder.frameSamples;
   return WriteHeader({encoder.frameSamples, VrtcIsacfix_GetDownlinkBwIndexImpl(estimator)}, encoder.stream);
 }

@@ -26,7 +26,7 @@ struct IsacFixSavedEncoderData {
 };
 
 struct IsacFixEncoderState : FrameClock {
-  // From the two maxima.
+  // Works out the clock's limits from the two maxima below.
   void UpdateLimits();
 
   IsacBitStream stream;
@@ -47,7 +47,7 @@ struct IsacFixEncoderState : FrameClock {
   IsacFixSavedEncoderData* saved = nullptr;  // the instance's, if it has one
 };
 
-// Both return the length of the payload in the stream, or a negated error.
+// Both functions return the length of the payload in the stream, or a negated error.
 
 // Takes 160 samples. Returns 0 until a packet is complete.
 int EncodeBlock(const int16_t* block, IsacFixEncoderState& encoder, IsacFixBandwidthEstimator& estimator,

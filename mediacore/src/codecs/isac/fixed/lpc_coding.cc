@@ -81,7 +81,7 @@ ShapeSymbols QuantiseShape(const ReflectionsQ15& reflections) {
   ShapeQ17 scaled;
   for (int k = 0; k < kShapeCount; ++k) {
     const int32_t lar = Rc2LarFix(reflections[k]) - VrtcIsac_kLpcMeansShape[k];
-    // Times 2.1 and 0.45.
+    // The factors are 2.1 and 0.45.
     scaled[k] =
         IsLow(k) ? Mul16x32(17203, lar * 8) : static_cast<int32_t>((int64_t{lar} * 14746 + 16384) >> 15);
   }

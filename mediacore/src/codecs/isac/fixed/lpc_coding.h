@@ -1,5 +1,5 @@
-// Between the perceptual filters and their symbols. Coding returns 0, decoding the length so far; or a
-// negated error.
+// Conversions between the perceptual filters and their symbols. Coding returns 0 and decoding the length so
+// far; a negative result is a negated error.
 #pragma once
 
 #include "codecs/isac/fixed/signal/records.h"
@@ -38,7 +38,7 @@ struct CodedLpc {
 // Replaces the filters by what the decoder will have.
 int VrtcIsacfix_EncodeLpc(Filters& filters, IsacBitStream& stream, FrameSymbols& symbols, CodedLpc& coded);
 int VrtcIsacfix_EstCodeLpcGain(const GainsQ17& gains, IsacBitStream& stream, FrameSymbols& symbols);
-// Only quantises.
+// Only quantises, and writes nothing.
 GainSymbols VrtcIsacfix_TranscodeLpcCoef(const GainsQ17& gains);
 
 int VrtcIsacfix_DecodeLpc(IsacBitStream& stream, Filters& filters);

@@ -1,6 +1,6 @@
-// Between pitch or spectrum and their symbols. Coding replaces the pitch by what the decoder will have and
-// returns 0, decoding the length so far; or a negated error. The lags come after the gains, and depend on
-// them.
+// Conversions between pitch or spectrum and their symbols. Coding replaces the pitch by what the decoder will
+// have. It returns 0 and decoding the length so far; a negative result is a negated error. The lags come
+// after the gains, and depend on them.
 #pragma once
 
 #include "codecs/isac/fixed/signal/records.h"

@@ -16,7 +16,7 @@ constexpr int kBurstIntervalMs = 800;
 
 bool IsFrameLength(int samples) { return samples == kFrameLength || samples == kLongFrameLength; }
 
-// Of the bottleneck, in Q9.
+// Returns by what to multiply the bottleneck, in Q9.
 int BurstFactor(int buffered_ms, int frame_length, int max_delay_ms) {
   if (buffered_ms < (342 * max_delay_ms) >> 9) {
     return 512 + kSamplesPerMs * ((max_delay_ms * (4096 / (kBurstPackets * frame_length))) >> 3);

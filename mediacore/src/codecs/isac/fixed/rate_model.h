@@ -19,12 +19,12 @@ inline void VrtcIsacfix_InitRateModel(IsacFixRateModel& model) { model = {}; }
 // The size to which a packet of so many bytes should be filled, if it is smaller.
 int VrtcIsacfix_GetMinBytes(IsacFixRateModel& model, int bytes, int frame_length, int bottleneck,
                             int max_delay_ms);
-// For a packet that gets no filler.
+// To be called for a packet that gets no filler.
 void VrtcIsacfix_UpdateRateModel(IsacFixRateModel& model, int bytes, int frame_length, int bottleneck);
 
 // Both give -1 for a length other than 480 and 960.
 int16_t VrtcIsacfix_GetNewFrameLength(int bottleneck, int16_t frame_length);
-// In dB, Q10.
+// Returns the signal-to-noise ratio to code for, in dB (Q10).
 int16_t VrtcIsacfix_GetSnr(int bottleneck, int frame_length);
 
 }  // namespace isacfix

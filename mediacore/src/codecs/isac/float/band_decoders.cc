@@ -48,7 +48,7 @@ int DecodeFrame(float* out, IsacLowerBandDecoder& decoder, bool redundant) {
   return length;
 }
 
-// 240 samples for each set of gains.
+// Writes 240 samples for each set of gains.
 int Synthesise(float* out, IsacUpperBandDecoder& decoder, int bandwidth_khz, bool redundant) {
   const UpperBandTables& tables = UpperBandTablesFor(bandwidth_khz);
   UpperFilters filters;

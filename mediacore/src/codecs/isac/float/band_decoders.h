@@ -1,5 +1,5 @@
-// From the stream of one band to its samples at 16 kHz. Each decoder returns the length of the stream or a
-// negated error; its filters then stay as far as they came.
+// Decodes the stream of one band into its samples at 16 kHz. Each decoder returns the length of the stream or
+// a negated error; its filters then stay as far as they came.
 #pragma once
 
 #include "codecs/isac/float/signal/filters.h"

@@ -137,7 +137,7 @@ void Remember(Estimator& e, const Arrival& packet, int frame_ms, float rate) {
   e.prevSeqNumber = packet.sequence_number;
 }
 
-// Of the two entries around the rate, the one that brings the far end's average nearer to it.
+// Chooses, of the two entries around the rate, the one that brings the far end's average nearer to it.
 int NearestIndex(std::span<const float> table, float average, float rate) {
   const auto above = std::lower_bound(table.begin() + 1, table.end() - 1, rate);
   const auto error = [&](float entry) { return std::abs(0.1f * entry + (0.9f * average - rate)); };
@@ -229,7 +229,7 @@ DownlinkReport VrtcIsac_GetDownlinkBwJitIndexImpl(Estimator& e, int decoder_khz)
   return {static_cast<int16_t>(decoder_khz == 16 && jitter ? index + kJitterOffset : index), jitter};
 }
 
-// Packets that keep coming later than expected lower it, and earlier ones raise it.
+// Packets that keep coming later than expected lower the result, and earlier ones raise it.
 int32_t VrtcIsac_GetDownlinkBandwidth(const Estimator& e) {
   const float trend = e.recJitterShortAbs != 0 ? e.recJitterShort / e.recJitterShortAbs : 0;
   return LimitedRate(e.recBw * (1 - trend * (0.15f + 0.15f * trend * trend)));

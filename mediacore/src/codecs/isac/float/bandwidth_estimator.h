@@ -61,10 +61,10 @@ int VrtcIsac_UpdateBandwidthEstimator(IsacBandwidthEstimator& estimator, const i
 int VrtcIsac_UpdateUplinkBwImpl(IsacBandwidthEstimator& estimator, int index, int encoder_khz);
 int VrtcIsac_UpdateUplinkJitter(IsacBandwidthEstimator& estimator, int jitter_index);
 
-// Once for each packet sent: it assumes that the far end gets the report.
+// To be called once for each packet sent, since it assumes that the far end gets the report.
 isac::DownlinkReport VrtcIsac_GetDownlinkBwJitIndexImpl(IsacBandwidthEstimator& estimator, int decoder_khz);
 
-// 10000 to 56000 bit/s; 5 to 25 ms.
+// Bandwidths are 10000 to 56000 bit/s, and delays 5 to 25 ms.
 int32_t VrtcIsac_GetDownlinkBandwidth(const IsacBandwidthEstimator& estimator);
 int32_t VrtcIsac_GetDownlinkMaxDelay(const IsacBandwidthEstimator& estimator);
 int32_t VrtcIsac_GetUplinkBandwidth(const IsacBandwidthEstimator& estimator);

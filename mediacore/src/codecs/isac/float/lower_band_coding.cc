@@ -11,7 +11,7 @@ using namespace isac;
 
 namespace {
 
-// Orthonormal: its transpose is its inverse.
+// This matrix is orthonormal: its transpose is its inverse.
 constexpr PitchValues VrtcIsac_kTransform[] = {{-0.5, -0.5, -0.5, -0.5},
                                                {0.67082039, 0.2236068, -0.2236068, -0.67082039},
                                                {0.5, -0.5, -0.5, 0.5},

@@ -1,6 +1,6 @@
-// Between the values of the lower band's parameters and their symbols. An Encode function writes the symbols,
-// returns them, and replaces the values by what the decoder will have. A Decode function returns the length
-// so far or a negated error.
+// Conversions between the values of the lower band's parameters and their symbols. An Encode function writes
+// the symbols, returns them, and replaces the values by what the decoder will have. A Decode function returns
+// the length so far or a negated error.
 #pragma once
 
 #include "codecs/isac/float/signal/polynomial.h"
@@ -34,16 +34,16 @@ PitchValues GainsFromQ12(const PitchGainsQ12& gains);
 
 int VrtcIsac_EncodePitchGain(isac::PitchGainsQ12& gains, IsacBitStream& stream);
 int VrtcIsac_DecodePitchGain(IsacBitStream& stream, isac::PitchGainsQ12& gains);
-// With the quantised gains.
+// `gains` are the quantised ones.
 isac::LagSymbols VrtcIsac_EncodePitchLag(isac::PitchValues& lags, const isac::PitchGainsQ12& gains,
                                          IsacBitStream& stream);
 int VrtcIsac_DecodePitchLag(IsacBitStream& stream, const isac::PitchGainsQ12& gains, isac::PitchValues& lags);
 
 isac::ShapeSymbols VrtcIsac_EncodeLar(isac::ShapeValues& lars, IsacBitStream& stream);
-// The same for the filters' polynomials; their gains stay.
+// Does the same for the polynomials of `filters`, and leaves their gains.
 isac::ShapeSymbols VrtcIsac_EncodeLpcLb(isac::LowerBandFilters& filters, IsacBitStream& stream);
 isac::GainSymbols VrtcIsac_EncodeLpcGainLb(isac::GainValues& gains, IsacBitStream& stream);
-// Only quantises.
+// Only quantises, and writes nothing.
 isac::GainSymbols VrtcIsac_TranscodeLPCCoef(const isac::GainValues& gains);
 int VrtcIsac_DecodeLpcCoef(IsacBitStream& stream, isac::LowerBandFilters& filters);
 

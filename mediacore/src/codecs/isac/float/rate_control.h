@@ -30,11 +30,11 @@ inline void VrtcIsac_InitRateModel(IsacRateModel& model) { model = {}; }
 // The size to which a packet of so many bytes should be filled, if it is smaller.
 int VrtcIsac_GetMinBytes(IsacRateModel& model, int bytes, int frame_samples, double bottleneck,
                          double max_delay_ms, int bandwidth_khz);
-// For a packet that gets no filler.
+// To be called for a packet that gets no filler.
 void VrtcIsac_UpdateRateModel(IsacRateModel& model, int bytes, int frame_samples, double bottleneck);
 
 int16_t VrtcIsac_GetNewFrameLength(double bottleneck, int16_t frame_samples);
-// In dB.
+// Returns the signal-to-noise ratio to code for, in dB.
 double VrtcIsac_GetSnr(double bottleneck, int frame_samples);
-// Nothing above 56000.
+// Returns nothing for a total above 56000.
 std::optional<isac::RateAllocation> VrtcIsac_RateAllocation(int32_t total);

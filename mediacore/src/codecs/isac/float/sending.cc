@@ -97,7 +97,7 @@ int FillerFor(IsacInstance& codec, int lower_length, int upper_length) {
   return std::max(0, std::min({wanted, limit, lower_length + kMaxLayerBytes}) - length);
 }
 
-// Of the two terminated streams, with filler; the upper one and the filler may have no bytes.
+// Makes a packet of the two terminated streams and filler. The upper stream and the filler may have no bytes.
 int16_t Assemble(IsacInstance& codec, std::span<const uint8_t> lower, std::span<const uint8_t> upper,
                  int filler, uint8_t* packet) {
   uint8_t* const layer = std::ranges::copy(lower, packet).out;
@@ -146,7 +146,8 @@ int16_t VrtcIsac_Encode(IsacInstance* codec, const int16_t* samples, uint8_t* pa
 
   const int lower_length =
       VrtcIsac_EncodeLb(bands.lower.data(), lower, codec->codingMode, report.bandwidth_index);
-  // Even after a failure below, or the two bands would no longer end their frames together.
+  // The upper band goes on even after a failure of the lower one, or the two would no longer end their frames
+  // together.
   int upper_length = EncodeUpperBand(*codec, bands.upper, std::max(lower_length, 0), report.jitter_bit);
   if (lower_length < 0 || upper_length < 0) return -1;
   if (lower_length == 0) return 0;

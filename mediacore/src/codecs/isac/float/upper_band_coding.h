@@ -1,4 +1,4 @@
-// Between the upper band's filters and their symbols, in the manner of lower_band_coding.h.
+// Conversions between the upper band's filters and their symbols, in the manner of lower_band_coding.h.
 #pragma once
 
 #include <span>
@@ -27,9 +27,9 @@ isac::UpperShapeSymbols VrtcIsac_EncodeLpcUB(const isac::UpperPolynomials& vecto
                                              const isac::UpperBandTables& tables, IsacBitStream& stream,
                                              isac::UpperFilters& filters);
 isac::UpperGainSymbols VrtcIsac_EncodeLpcGainUb(isac::UpperGains& gains, IsacBitStream& stream);
-// Only quantises and writes.
+// Only quantises and writes, and leaves `gains` as they are.
 isac::UpperGainSymbols VrtcIsac_StoreLpcGainUb(const isac::UpperGains& gains, IsacBitStream& stream);
 
-// Shape and gains.
+// Reads shape and gains.
 int VrtcIsac_DecodeInterpolLpcUb(IsacBitStream& stream, const isac::UpperBandTables& tables,
                                  isac::UpperFilters& filters);

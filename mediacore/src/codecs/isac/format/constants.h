@@ -45,7 +45,7 @@ inline constexpr int kMaxStreamBytes = 400;  // an encoder gives up there
 inline constexpr int kTerminationBytes = 3;  // kept free under a payload limit
 inline constexpr int kMaxLayerBytes = 255;
 
-// Of one band, in bit/s.
+// Rates of one band, in bit/s.
 inline constexpr int kMinRate = 10000;
 inline constexpr int kMaxRate = 32000;
 inline constexpr int kBandwidthIndices = 24;
@@ -87,7 +87,7 @@ struct InstanceStatus {
     errorCode = static_cast<int16_t>(code);
     return -1;
   }
-  // For what an inner function has returned.
+  // Notes the error if `status`, which an inner function has returned, is one.
   int16_t Report(int status) { return status < 0 ? Fail(-status) : 0; }
 
   int16_t codingMode = kChannelAdaptive;

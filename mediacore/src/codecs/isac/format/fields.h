@@ -20,7 +20,7 @@ int VrtcIsac_DecodeSendBW(IsacBitStream& stream, int16_t& index);
 
 int VrtcIsac_EncodeJitterInfo(int jitter_bit, IsacBitStream& stream);
 int VrtcIsac_DecodeJitterInfo(IsacBitStream& stream, int& jitter_bit);
-// 12 or 16.
+// The bandwidth is 12 or 16 kHz.
 int VrtcIsac_EncodeBandwidth(int bandwidth_khz, IsacBitStream& stream);
 int VrtcIsac_DecodeBandwidth(IsacBitStream& stream, int& bandwidth_khz);
 
@@ -60,7 +60,7 @@ struct FrameSymbols {
   GainSymbols gains = {};
 };
 
-// Of three rounded transform coefficients, which it limits.
+// The symbol for three rounded transform coefficients, which it limits.
 int PitchGainSymbol(const std::array<int, 3>& indices);
 PitchGainsQ12 PitchGainsOf(int symbol);
 int AveragePitchGain(const PitchGainsQ12& gains);
@@ -99,7 +99,7 @@ int WritePitchGain(int symbol, IsacBitStream& stream);
 int ReadPitchGain(IsacBitStream& stream, int& symbol);
 int WritePitchLags(const LagSymbols& symbols, const LagTables& tables, IsacBitStream& stream);
 int ReadPitchLags(IsacBitStream& stream, const LagTables& tables, LagSymbols& symbols);
-// With the number of the model before it. There is only model 0.
+// Writes the number of the model before the shape. There is only model 0.
 int WriteLpcShape(const ShapeSymbols& symbols, IsacBitStream& stream);
 int WriteLpcGains(const GainSymbols& symbols, IsacBitStream& stream);
 int ReadLpc(IsacBitStream& stream, ShapeSymbols& shape, GainSymbols& gains);
@@ -114,7 +114,7 @@ struct UpperBandTables {
   int shape_count() const { return vectors * kUpperOrder; }
 
   int vectors;    // of log-area ratios
-  int gain_sets;  // of six
+  int gain_sets;  // of six gains each
   const int32_t* mean_q17;
   const int16_t* intra_q15;
   const int16_t* inter_q15;

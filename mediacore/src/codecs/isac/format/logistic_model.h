@@ -24,7 +24,7 @@ inline constexpr std::array<int32_t, 51> kCdfQ16 = {
     48105, 56005, 61313, 63636, 64560, 64998, 65262, 65389, 65447, 65481, 65497, 65510, 65512,
     65514, 65516, 65518, 65520, 65522, 65524, 65526, 65528, 65530, 65532, 65534, 65535};
 
-// Q15 to Q16.
+// The argument is in Q15, the result in Q16.
 inline uint32_t Logistic(int64_t argument) {
   const auto x = static_cast<int32_t>(std::clamp<int64_t>(argument, -kLogisticReachQ15, kLogisticReachQ15));
   const int piece = ((x + kLogisticReachQ15) * 5) >> 16;

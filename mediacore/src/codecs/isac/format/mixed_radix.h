@@ -37,8 +37,8 @@ void FourierPass(const Complex<T>* in, Complex<T>* out, std::span<const Complex<
   }
 }
 
-// In place and unscaled. roots[k] is e^(2 pi i k / length) or its conjugate, and there are as many as values
-// in `data` and in `work`. `narrow` turns a sum of products with roots into a value.
+// Transforms in place and unscaled. roots[k] is e^(2 pi i k / length) or its conjugate, and there are as many
+// as values in `data` and in `work`. `narrow` turns a sum of products with roots into a value.
 template <typename T>
 void MixedRadixTransform(Complex<T>* data, Complex<T>* work, std::span<const Complex<T>> roots,
                          const auto& narrow) {

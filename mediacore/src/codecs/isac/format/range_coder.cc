@@ -36,7 +36,7 @@ void WriteTopByte(IsacBitStream& stream) {
   stream.rangeLow <<= 8;
 }
 
-// False if a byte written brings the stream to its greatest length.
+// Returns false if a byte written brings the stream to its greatest length.
 bool WriteInterval(IsacBitStream& stream, uint32_t low, uint32_t high) {
   const uint32_t offset = Scale(stream, low) + 1;
   stream.rangeWidth = Scale(stream, high) - offset;
@@ -61,7 +61,7 @@ void BeginReading(IsacBitStream& stream) {
   while (stream.position < 3) ReadByte(stream);
 }
 
-// The bounds are scaled. False if nothing is left between them, which no encoder causes.
+// The bounds are scaled. Returns false if nothing is left between them, which no encoder causes.
 bool TakeInterval(IsacBitStream& stream, uint32_t low, uint32_t high) {
   stream.rangeLow -= low + 1;
   stream.rangeWidth = high - low - 1;

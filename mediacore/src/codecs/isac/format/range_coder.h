@@ -26,7 +26,8 @@ struct IsacBitStream {
 
 void VrtcIsac_ResetBitstream(IsacBitStream& stream);
 
-// One symbol for each CDF. Returns 0, or -kStreamFull once the stream has 400 bytes; it writes on even then.
+// Writes one symbol for each CDF. Returns 0, or -kStreamFull once the stream has 400 bytes; it writes on even
+// then.
 int VrtcIsac_EncHistMulti(IsacBitStream& stream, std::span<const int> symbols, const uint16_t* const* cdfs);
 // Returns the stream's length.
 int VrtcIsac_EncTerminate(IsacBitStream& stream);
@@ -41,8 +42,8 @@ int VrtcIsac_DecHistOneStepMulti(std::span<int> symbols, IsacBitStream& stream, 
 int VrtcIsac_DecHistBisectMulti(std::span<int> symbols, IsacBitStream& stream, const uint16_t* const* cdfs,
                                 const uint16_t* sizes);
 
-// Values in Q7, on a grid of 128 that the dither shifts, under a logistic distribution. The envelope (Q8,
-// never 0) is the inverse of its spread; each entry serves as many values in a row.
+// The next two code values in Q7, on a grid of 128 that the dither shifts, under a logistic distribution. The
+// envelope (Q8, never 0) is the inverse of its spread; each entry serves as many values in a row.
 
 // A value too unlikely to have an interval is moved toward zero, also in `values`. Returns 0 or -kStreamFull.
 int VrtcIsac_EncLogisticMulti2(IsacBitStream& stream, std::span<int16_t> values,

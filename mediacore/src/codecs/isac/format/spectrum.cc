@@ -11,14 +11,14 @@ namespace {
 // 0.15 in Q12. A frame at exactly this gain has the dither of strong pitch and the scaling of weak pitch.
 constexpr int kWeakPitchGain = 614;
 
-// In the order of coding: the real and the imaginary part of one bin after the other.
+// The values in the order of coding: the real and the imaginary part of one bin after the other.
 using Values = std::array<int16_t, 2 * kBandLength>;
 
 class DitherSource {
  public:
   explicit DitherSource(uint32_t seed) : seed_(seed) {}
 
-  // -64 to 63.
+  // Returns -64 to 63.
   int16_t Draw() {
     seed_ = seed_ * 196314165 + 907633515;
     return static_cast<int16_t>(static_cast<int32_t>(seed_ + (1 << 24)) >> 25);

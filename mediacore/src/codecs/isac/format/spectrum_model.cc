@@ -66,7 +66,7 @@ int32_t ResidualEnergy(const PolynomialQ12& a, const Correlations& r) {
   return energy;
 }
 
-// Of the polynomial with itself, times the gain.
+// Returns the correlations of the polynomial with itself, times the gain.
 Correlations ScaledCorrelations(const PolynomialQ12& a, int32_t gain) {
   Correlations r = {};
   for (int lag = 0; lag <= kArOrder; ++lag) {
@@ -141,7 +141,8 @@ InversePowers FindInvArSpec(const ModelSymbols& model) {
   return result;
 }
 
-// By Newton's steps, each from the root before. They may end between two neighbours, so their number matters.
+// Finds each root by Newton's steps, from the root before. They may end between two neighbours, so their
+// number matters.
 Envelope EnvelopeOf(const InversePowers& inverse_powers) {
   Envelope envelope;
   uint32_t root = 1u << (spl::BitSize(inverse_powers[0]) / 2);

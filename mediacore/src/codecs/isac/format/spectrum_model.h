@@ -24,7 +24,8 @@ using GainRule = int32_t (*)(int32_t energy, int shift);
 
 ModelSymbols FitModel(const Powers& powers, GainRule gain_rule);
 
-// The two parts, and both in turn. Negative on failure.
+// The reflections and the gain can be written and read apart, or one after the other as the whole model. A
+// negative result is a failure.
 int WriteReflections(const ModelSymbols& model, IsacBitStream& stream);
 int ReadReflections(IsacBitStream& stream, ModelSymbols& model);
 int WriteModelGain(const ModelSymbols& model, IsacBitStream& stream);

@@ -18,7 +18,7 @@ inline constexpr uint16_t kOneBitCdf[] = {0, 32768, 65535};
 
 // --- Pitch ---
 
-// Of the four gains and of the four lags, in Q12.
+// The transform of the four gains and of the four lags, in Q12.
 inline constexpr int16_t VrtcIsacfix_kTransform[4][4] = {{-2048, -2048, -2048, -2048},
                                                          {2748, 916, -916, -2748},
                                                          {2048, -2048, -2048, 2048},
@@ -33,7 +33,7 @@ extern const uint16_t VrtcIsac_kQPitchGainCdf[kPitchGainCdfSize];
 extern const int16_t VrtcIsac_kQMeanGain1Q12[kPitchGainSymbols], VrtcIsac_kQMeanGain2Q12[kPitchGainSymbols],
     VrtcIsac_kQMeanGain3Q12[kPitchGainSymbols], VrtcIsac_kQMeanGain4Q12[kPitchGainSymbols];
 
-// For weak, middling and strong pitch. The means are in Q10.
+// The names end in Lo, Mid and Hi for weak, middling and strong pitch. The means are in Q10.
 extern const uint16_t VrtcIsac_kQPitchLagCdf1Lo[128], VrtcIsac_kQPitchLagCdf2Lo[20],
     VrtcIsac_kQPitchLagCdf3Lo[2], VrtcIsac_kQPitchLagCdf4Lo[10];
 extern const uint16_t VrtcIsac_kQPitchLagCdf1Mid[256], VrtcIsac_kQPitchLagCdf2Mid[36],
@@ -51,7 +51,8 @@ extern const int16_t kLpcCorrWindow[kWindowLength];  // Q21; its height sets the
 extern const uint16_t* const VrtcIsac_kQKltModelCdfPtr[1];
 inline constexpr uint16_t kKltModelInitIndex = 1;
 
-// Q15. T1 has its eigenvectors in columns and works within a subframe; T2 has them in rows and works across.
+// These are in Q15. T1 has its eigenvectors in columns and works within a subframe; T2 has them in rows and
+// works across.
 extern const int16_t VrtcIsac_kKltT1Shape[kShapeOrder * kShapeOrder],
     VrtcIsac_kKltT2Shape[kSubframes * kSubframes];
 extern const int16_t VrtcIsac_kKltT1Gain[2 * 2], VrtcIsac_kKltT2Gain[kSubframes * kSubframes];
@@ -80,7 +81,7 @@ inline constexpr uint16_t kArRcInitIndex[kArOrder] = {5, 5, 5, 5, 5, 5};
 extern const uint16_t* const VrtcIsac_kQArRcCdfPtr[kArOrder];
 extern const int16_t* const VrtcIsac_kQArRcLevelsPtr[kArOrder];  // Q15
 
-// Q10.
+// Both tables are in Q10.
 inline constexpr int32_t VrtcIsac_kQGain2BoundaryLevels[] = {
     0,    21,   35,   59,    99,    166,   280,    475,    815,       1414,
     2495, 4505, 8397, 16405, 34431, 81359, 240497, 921600, 2147483647};

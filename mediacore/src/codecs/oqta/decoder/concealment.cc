@@ -11,7 +11,7 @@ namespace oqta {
 namespace {
 
 constexpr int32_t kBandwidthExpansion_Q16 = 64880;
-// Of the first lost frame and of those after it, for each subframe.
+// How much each subframe is attenuated, first in the first lost frame, then in those after it.
 constexpr int32_t kHarmonicAttenuation_Q15[] = {32440, 31130};
 constexpr int32_t kRandomAttenuation_Q15[2][2] = {{31130, 26214}, {32440, 29491}};  // by signal type
 constexpr int kRandomBuffer = 128;
@@ -49,7 +49,7 @@ void StartConcealment(const DecoderState& decoder, PacketLossConcealment& plc,
     return;
   }
   plc.random_scale_Q14 = 16384;
-  // Strong resonances would ring on noise, so it starts lower.
+  // Strong resonances would ring on noise, so the noise starts lower.
   const int32_t inverse_Q30 =
       OQTA_LPC_inverse_pred_gain(std::span<const int16_t>(plc.prediction_Q12).first(decoder.lpc_order));
   const int32_t limited = std::clamp(inverse_Q30, 1 << 22, 1 << 27) << 3;

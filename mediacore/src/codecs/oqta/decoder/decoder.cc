@@ -30,7 +30,7 @@ HighPass HighPassOf(int khz) {
   }
 }
 
-// Reads the frame's symbols and what follows it; false when they make no sense.
+// Reads the frame's symbols and what follows it. Returns false when they make no sense.
 bool ReadFrame(DecoderState& decoder, std::span<const uint8_t> payload,
                std::span<int16_t, kMaxFrameLength> pulses) {
   RangeCoder& coder = decoder.range_decoder;

@@ -29,7 +29,7 @@ RelativeGains RelativeGainsOf(const FrameControl& control) {
       std::max(1, std::min(0x1FFFFFF, *std::min_element(control.gains_Q16.begin(), control.gains_Q16.end())));
   RelativeGains result;
   for (int k = 0; k < kSubframes; ++k) {
-    // At most 1/4, so that what's scaled with it has headroom.
+    // This is at most 1/4, so that what's scaled with it has headroom.
     const int32_t inverse = std::max(SKP_DIV32_varQ(lowest, std::max(control.gains_Q16[k], 1), 14), 363);
     result.inverse_Q16[k] = inverse;
     result.weights_Q15[k] = mulwb(inverse, inverse) >> 1;
@@ -37,7 +37,7 @@ RelativeGains RelativeGainsOf(const FrameControl& control) {
   return result;
 }
 
-// Weights, quantisation, and the coefficients that the decoder will have.
+// Quantises the frequencies, and gives the frame the coefficients that the decoder will have.
 void OQTA_process_NLSFs_FIX(EncoderState& encoder, FrameControl& control, std::span<int32_t> nlsf_Q15) {
   const size_t order = nlsf_Q15.size();
   FrameParameters& parameters = control.parameters;
@@ -187,7 +187,8 @@ int OQTA_find_LPC_FIX(std::span<int32_t> nlsf_Q15, std::span<const int32_t> prev
 int64_t OQTA_burg_modified(std::span<int32_t> a_Q16, std::span<const int16_t> blocks, int block_count) {
   const int order = static_cast<int>(a_Q16.size());
   const int length = static_cast<int>(blocks.size()) / block_count;
-  // Scaled so that sums of squares just fit in 32 bits. The errors' energy only falls from there.
+  // The signal is scaled so that sums of squares just fit in 32 bits. The errors' energy only falls from
+  // there.
   const int64_t input_energy = Energy(blocks);
   const int excess = static_cast<int>(std::bit_width(static_cast<uint64_t>(input_energy))) - 30;
   const int shift = excess > 0 ? (excess + 1) / 2 : std::max(excess / 2, -8);

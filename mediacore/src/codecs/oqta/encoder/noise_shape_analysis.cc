@@ -208,7 +208,8 @@ void TweakPrefilterGains(const EncoderState& encoder, FrameControl& control) {
   for (int32_t& gain_Q14 : control.prefilter_gains_Q14) gain_Q14 = mulww(gain_Q14, factor_Q16);
 }
 
-// Low frequencies, tilt and harmonics; the last two go over into the new values within a frame.
+// Sets how low frequencies, tilt and harmonics are shaped. The last two go over into the new values within a
+// frame.
 void ShapeTiltAndHarmonics(EncoderState& encoder, FrameControl& control) {
   const bool voiced = control.parameters.signal_type == kVoiced;
   const int coding_Q14 = control.coding_quality_Q14;

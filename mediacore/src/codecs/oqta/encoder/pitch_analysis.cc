@@ -88,7 +88,7 @@ struct Candidates {
   int count = 0;
 };
 
-// Both halves of the frame against every lag, at 4 kHz.
+// Compares both halves of the frame with what lies each lag before them, at 4 kHz.
 Candidates SearchStage1(std::span<const int16_t> signal_4khz, const PitchSearch& search) {
   constexpr int kHalf = kFrame4khz / 2;
   constexpr int kLags = kMaxLag4khz - kMinLag4khz + 1;
@@ -135,7 +135,7 @@ struct Stage2 {
   int32_t correlation_Q17 = 0;
 };
 
-// By lag at 8 kHz, with room for what a contour adds.
+// A flag for each lag at 8 kHz, with room for what a contour adds.
 constexpr int kMaxBend = 4;
 using LagFlags = std::array<bool, kMaxLag8khz + kMaxBend + 2>;
 using LagLikeness = std::array<std::array<int32_t, kMaxLag8khz + kMaxBend + 1>, kSubframes>;
@@ -167,7 +167,8 @@ LagLikeness CompareSubframes(std::span<const int16_t> signal_8khz, const LagFlag
   return likeness_Q15;
 }
 
-// Each subframe against the lags around the candidates, at 8 kHz, joined along the contours.
+// Does the same for each subframe and the lags around the candidates, at 8 kHz, and adds up along the
+// contours.
 Stage2 SearchStage2(std::span<const int16_t> signal_8khz, const PitchSearch& search,
                     const Candidates& candidates, int ltp_correlation_Q15) {
   LagFlags wanted{};
@@ -231,7 +232,7 @@ void SKP_FIX_P_Ana_calc_st3(Stage3Tables& tables, std::span<const int16_t> signa
   }
 }
 
-// The lag and bend at the full rate, around what 8 kHz found.
+// Finds the lag and its bend at the full rate, around what the search at 8 kHz found.
 void SearchStage3(Pitch& pitch, std::span<const int16_t> signal, const PitchSearch& search, int lag_8khz,
                   int32_t& correlation_Q17) {
   const int khz = search.khz;

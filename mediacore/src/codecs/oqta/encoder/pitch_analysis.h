@@ -14,7 +14,7 @@ inline constexpr int kPitchLookAheadMs = 2;
 void OQTA_find_pitch_lags_FIX(EncoderState& encoder, FrameControl& control, PitchResidual& residual);
 
 struct PitchSearch {
-  int previous_lag = 0;    // 0 without one
+  int previous_lag = 0;    // 0 if the last frame had none
   int threshold1_Q16 = 0;  // candidates of the first stage, against the best of them
   int threshold2_Q15 = 0;  // correlation that makes a frame voiced
   int khz = 0;

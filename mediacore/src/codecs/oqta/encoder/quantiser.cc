@@ -52,7 +52,7 @@ SubframeSetup StartSubframe(const EncoderState& encoder, const FrameControl& con
   return setup;
 }
 
-// Part of the signal a pitch period before `now_Q10`, low-passed; none without a lag.
+// Returns a part of the signal a pitch period before `now_Q10`, low-passed; 0 without a lag.
 int32_t HarmonicPart(const int32_t* now_Q10, int lag, int32_t gain_Q14) {
   if (lag == 0) return 0;
   const int32_t* delayed_Q10 = now_Q10 - lag;

@@ -54,7 +54,7 @@ std::array<int32_t, kVadBands> MeasureBands(VoiceActivityDetector& detector, std
 
 void OQTA_VAD_GetNoiseLevels(const std::array<int32_t, kVadBands>& energies,
                              VoiceActivityDetector& detector) {
-  // Quick at first, so that the levels are right soon after the start.
+  // The levels follow quickly at first, so that they are right soon after the start.
   const int32_t minimum = detector.frame_counter < 1000 ? 32767 / ((detector.frame_counter >> 4) + 1) : 0;
   for (int i = 0; i < kVadBands; ++i) {
     auto& band = detector.bands[i];

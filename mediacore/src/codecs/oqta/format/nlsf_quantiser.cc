@@ -83,8 +83,8 @@ int KeepPromising(std::span<const int32_t> costs, int survivors) {
   return kept;
 }
 
-// Of complete paths with their costs, the one that is cheapest together with its change since the previous
-// frame.
+// Finds, among complete paths with their costs, the one that is cheapest together with its change since the
+// previous frame.
 size_t FindSteadiest(std::span<const Path> paths, std::span<const int32_t> costs,
                      std::span<const int32_t> nlsf_Q15, const Weights& weights, const NlsfSearch& search) {
   Vector previous{};

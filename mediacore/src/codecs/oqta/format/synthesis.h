@@ -15,7 +15,7 @@ namespace oqta {
 
 inline int32_t MultiplyAdd(int32_t sum, int32_t a, int32_t b) { return wrap_add(sum, mulwb(a, b)); }
 
-// From the last `order` outputs (Q14) before `end`, in Q10.
+// Predicts a sample (Q10) from the last `order` outputs before `end_Q14`.
 template <int order>
 inline int32_t ShortTermPrediction(const int32_t* end_Q14, const int16_t* a_Q12) {
   int32_t sum_Q10 = 0;
@@ -23,7 +23,7 @@ inline int32_t ShortTermPrediction(const int32_t* end_Q14, const int16_t* a_Q12)
   return sum_Q10;
 }
 
-// From five excitation values (Q16) around the one `lag` before the sample, in Q14.
+// Predicts a sample's excitation (Q14) from the five values around the one that lies a pitch lag before it.
 inline int32_t LongTermPrediction(const int32_t* lagged_Q16, const int16_t* b_Q14) {
   int32_t sum_Q14 = 0;
   for (int k = 0; k < kLtpOrder; ++k) sum_Q14 = MultiplyAdd(sum_Q14, lagged_Q16[2 - k], b_Q14[k]);
@@ -34,7 +34,7 @@ inline int16_t ApplyGain(int32_t value_Q10, int32_t gain_Q16) {
   return saturate16(rshift_round(mulww(value_Q10, gain_Q16), 10));
 }
 
-// In Q16, and 16 bits wide.
+// Returns 1 / gain in Q16, limited to 16 bits.
 inline int32_t InverseGain(int32_t gain_Q16) {
   return std::min(SKP_INVERSE32_varQ(std::max(gain_Q16, 1), 32), 32767);
 }

@@ -69,7 +69,7 @@ CosinePolynomials SplitFilter(std::span<const int32_t> a_Q16) {
   return result;
 }
 
-// Walks down the cosine table for `nlsf_Q15.size()` zeros; false when it finds fewer.
+// Walks down the cosine table for `nlsf_Q15.size()` zeros. Returns false when it finds fewer.
 bool FindZeros(std::span<int32_t> nlsf_Q15, const CosinePolynomials& polynomials) {
   const int half = static_cast<int>(nlsf_Q15.size()) / 2;
   size_t found = 0;
@@ -176,7 +176,7 @@ void OQTA_NLSF_stabilize(std::span<int32_t> nlsf_Q15, std::span<const int32_t> m
     } else if (closest == order) {
       nlsf_Q15[order - 1] = 32768 - min_distance_Q15[order];
     } else {
-      // Around their centre, unless the frequencies on a side need that room themselves.
+      // The two part around their centre, unless the frequencies on a side need that room themselves.
       const int32_t distance = min_distance_Q15[closest];
       int32_t lowest = distance / 2;
       for (int gap = 0; gap < closest; ++gap) lowest += min_distance_Q15[gap];
@@ -276,7 +276,7 @@ int32_t OQTA_LPC_inverse_pred_gain_Q24(std::span<const int32_t> a_Q24) {
 void OQTA_MA_Prediction(std::span<int16_t> output, std::span<const int16_t> input,
                         std::span<const int16_t> a_Q12) {
   const size_t order = a_Q12.size();
-  // As many taps whatever the order, oldest sample first: the compiler makes vectors of that.
+  // There are as many taps whatever the order, oldest sample first: the compiler makes vectors of that.
   std::array<int16_t, kMaxLpcOrder> taps{};
   std::copy(a_Q12.begin(), a_Q12.end(), taps.rbegin());
   std::array<int16_t, kMaxLpcOrder + kMaxSignalLength> signal;

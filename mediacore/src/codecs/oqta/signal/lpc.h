@@ -9,7 +9,7 @@
 namespace oqta {
 
 void OQTA_NLSF2A(std::span<int16_t> a_Q12, std::span<const int32_t> nlsf_Q15);
-// The same, its bandwidth expanded until the filter is stable; zeros where that fails.
+// Does the same, and expands the filter's bandwidth until it is stable; gives zeros where that fails.
 void OQTA_NLSF2A_stable(std::span<int16_t> a_Q12, std::span<const int32_t> nlsf_Q15);
 // Finds the frequencies of a stable filter. Where rounding hid some of them, the filter's bandwidth is
 // expanded, in place.

@@ -13,7 +13,7 @@ int32_t OQTA_log2lin(int32_t log_Q7);
 // 1 / (1 + exp(-x)).
 int32_t OQTA_sigm_Q15(int32_t x_Q5);
 
-// Rounded down, and exact.
+// The exact root, rounded down.
 int32_t IntegerSquareRoot(int64_t value);
 
 int32_t OQTA_int16_array_maxabs(std::span<const int16_t> values);
@@ -34,12 +34,12 @@ int OQTA_autocorr(std::span<int32_t> correlations, std::span<const int16_t> inpu
 int32_t OQTA_schur(std::span<int16_t> reflection_Q15, std::span<const int32_t> correlations);
 int32_t OQTA_schur64(std::span<int32_t> reflection_Q16, std::span<const int32_t> correlations);
 
-// Reflection to prediction coefficients.
+// Convert reflection to prediction coefficients.
 void OQTA_k2a(std::span<int32_t> prediction_Q24, std::span<const int16_t> reflection_Q15);
 void OQTA_k2a_Q16(std::span<int32_t> prediction_Q24, std::span<const int32_t> reflection_Q16);
 
 enum class WindowSide { kRising = 1, kFalling = 2 };
-// Half a sine window over `input`, whose length is a multiple of 4 from 16 to 120.
+// Applies half a sine window to `input`, whose length is a multiple of 4 from 16 to 120.
 void OQTA_apply_sine_window_new(std::span<int16_t> output, std::span<const int16_t> input, WindowSide side);
 
 // Brings the first indices.size() values that `Before` puts first to the front, in order, with the index each

@@ -16,8 +16,8 @@ constexpr int kInterpolationTaps = 6;
 
 int16_t FromQ10(int32_t value) { return saturate16(rshift_round(value, 10)); }
 
-// 1 : 2 with two all-pass sections for each output phase, and a zero at the input's Nyquist frequency that
-// takes out what would be mirrored about it.
+// Doubles the rate with two all-pass sections for each output phase, and a zero at the input's Nyquist
+// frequency that takes out what would be mirrored about it.
 void OQTA_resampler_private_up2_HQ(std::array<int32_t, 6>& state, int16_t* output, const int16_t* input,
                                    int length) {
   const auto phase = [](int32_t* s, int32_t x, const int32_t(&c)[2]) {
@@ -230,7 +230,7 @@ int OQTA_resampler_init(Resampler& resampler, int input_rate, int output_rate) {
   resampler.batch_size = BatchSize(core_input, core_output);
   ChooseCore(resampler, core_input, core_output);
 
-  // Rounded up, so that a batch never yields one sample too many.
+  // The step is rounded up, so that a batch never yields one sample too many.
   const int64_t fir_input =
       (int64_t{core_input} << (resampler.doubler ? 17 : 16)) >> (resampler.halves_input ? 1 : 0);
   resampler.inverse_ratio_Q16 = static_cast<int32_t>((fir_input + core_output - 1) / core_output);

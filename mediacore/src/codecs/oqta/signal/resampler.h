@@ -6,8 +6,8 @@
 
 namespace oqta {
 
-// Converts a signal between two rates from 8 to 192 kHz, 10 ms or a multiple at a time. Zeroed by
-// OQTA_resampler_init, which chooses the stages.
+// Converts a signal between two rates from 8 to 192 kHz, 10 ms or a multiple at a time. OQTA_resampler_init
+// zeroes it and chooses the stages.
 struct Resampler {
   using Stage = void (*)(Resampler&, int16_t* output, const int16_t* input, int length);
   using HalvingStage = void (*)(std::array<int32_t, 2>& state, int16_t* output, const int16_t* input,
@@ -38,9 +38,10 @@ struct Resampler {
   int32_t marker = 0;  // tells an initialised state
 };
 
-// -1 for a rate outside 8000 to 192000 Hz; the state then refuses to convert.
+// Returns -1 for a rate outside 8000 to 192000 Hz; the state then refuses to convert.
 int OQTA_resampler_init(Resampler& resampler, int input_rate, int output_rate);
-// Writes input.size() * output rate / input rate samples; -1 and nothing on a state that isn't initialised.
+// Writes input.size() * output rate / input rate samples. On a state that isn't initialised it returns -1 and
+// writes nothing.
 int OQTA_resampler(Resampler& resampler, int16_t* output, std::span<const int16_t> input);
 // Forgets the signal, not the rates.
 int OQTA_resampler_clear(Resampler& resampler);

@@ -46,7 +46,7 @@ def search(rows, weights, stages, bit_cost):
 
 
 def train_codebook(name, rows):
-    """Stage by stage on what the ones before leave, then all stages in turn on what the others leave."""
+    """Trains stage by stage on what the ones before leave, then all stages in turn on what the others leave."""
     random = np.random.default_rng(SEED)
     order = int(name[-2:])
     bit_cost = LSF_BIT_COST[name[:3]]
@@ -119,8 +119,8 @@ def train_ltp(rows):
 
 
 def draw_into_range(vectors):
-    """Towards even spacing, as far as each needs: into the range, and so far apart that no correction brings two
-    frequencies together, which would whistle. Its order stays and no resonance gets sharper."""
+    """Moves each vector towards even spacing, as far as it needs: into the range, and so far apart that no correction
+    brings two frequencies together, which would whistle. Its order stays and no resonance gets sharper."""
     def needed_share(values, wanted, even):
         return np.divide(wanted - values, even - values, out=np.zeros_like(values), where=wanted != values).max(1)
 

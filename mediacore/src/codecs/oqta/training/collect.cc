@@ -85,7 +85,7 @@ void CollectFrames(Speech speech, int khz, int bit_rate, Rows& rows) {
   }
 }
 
-// Of frames with speech, and without the feedback that holds the rate: the quality alone decides.
+// Measures frames with speech, and without the feedback that holds the rate: the quality alone decides.
 void MeasureRates(Speech speech, int khz, Rows& rows) {
   for (const int snr_Q1 : OQTA_SNR_table_Q1) {
     CoreEncoder encoder(khz, 20000);

@@ -17,7 +17,7 @@ constexpr ARMAFilter<9>::Coefficients re_coeff_A = {1.0f,        -1.0923305f,  2
 constexpr ARMAFilter<9>::Coefficients re_coeff_B = {0.028845899f, 0.10701666f, 0.24554078f,
                                                     0.3826561f,   0.44314703f, 0.3826561f,
                                                     0.24554078f,  0.10701666f, 0.028845899f};
-// Passes what is above.
+// Passes what is above 4 kHz.
 constexpr ARMAFilter<7>::Coefficients hp_coeff_A = {1.0f,       0.61579299f, 1.9713942f, 1.1104568f,
                                                     1.2396973f, 0.48852503f, 0.23014662f};
 constexpr ARMAFilter<7>::Coefficients hp_coeff_B = {0.086202130f, -0.23101638f, 0.42652228f, -0.49685594f,
@@ -131,7 +131,7 @@ void AcmBwe::Residual(const LowLpc& lpc, Block* block) {
   }
 }
 
-// Of the upper band; 0 in silence.
+// Returns the gain of the upper band, or 0 in silence.
 float AcmBwe::Gain(const LowLpc& low, const HighLpc& high, const Block& residual) {
   constexpr float kSilence = 0.008f;
   constexpr float kMaxGain = 8;

@@ -9,7 +9,7 @@
 namespace VoctaRTC::acm2 {
 namespace {
 
-// Of 1 / A(z) between 500 and 3125 Hz.
+// Returns the level of 1 / A(z) between 500 and 3125 Hz.
 float EnvelopeLevel(std::span<const float> lpc) {
   constexpr size_t kFftLength = 128;
   constexpr size_t kFirstBin = 4;

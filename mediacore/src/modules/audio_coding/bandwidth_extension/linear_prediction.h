@@ -9,16 +9,16 @@ namespace VoctaRTC::acm2 {
 
 // r[j] = sum of x[n] x[n - j]
 void CalculateAutoCorrelation(std::span<const float> x, std::span<float> r);
-// The same in whole numbers, each product shifted right so that the sums fit. Returns the shift.
+// Does the same in whole numbers, each product shifted right so that the sums fit. Returns the shift.
 int CalculateAutoCorrelation(std::span<const int16_t> x, std::span<int32_t> r);
 
-// From an autocorrelation to as many coefficients; a[0] is 1. Silence gives a flat envelope.
+// Turns an autocorrelation into as many coefficients; a[0] is 1. Silence gives a flat envelope.
 void LevinsonRecursion(std::span<const float> r, std::span<float> a);
 
-// Both without their first element: c[0] would be the level, a[0] is 1. Both have the same length.
+// Both spans leave out their first element: c[0] would be the level, a[0] is 1. They have the same length.
 void Lpc2Cc(std::span<const float> a, std::span<float> c);
 
-// The inverse for 20 coefficients; `a` gets its first element, too.
+// Does the inverse for 20 coefficients. `a` gets its first element, too.
 void Cc2Lpc(std::span<const float, 20> c, std::span<float, 21> a);
 
 // What brings the envelope of the whole band to the level of the lower one's, between 500 and 3125 Hz, where

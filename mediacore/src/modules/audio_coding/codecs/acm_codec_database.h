@@ -34,22 +34,22 @@ class ACMCodecDB {
   static int32_t Codec(int32_t codec_id, CodecInst* codec);
   static const CodecSettings& Settings(int32_t codec_id);
 
-  // The id of a codec whose payload type, packet size and rate are all acceptable, or an Error. Codecs with
-  // the same mirror id share one encoder.
+  // Returns the id of a codec whose payload type, packet size and rate are all acceptable, or an Error.
+  // Codecs with the same mirror id share one encoder.
   static int32_t CodecNumber(const CodecInst& codec, int32_t* mirror_id);
-  // The first codec that matches, or -1. A frequency or rate of -1 matches any.
+  // Returns the first codec that matches, or -1. A frequency or rate of -1 matches any.
   static int32_t CodecId(const CodecInst& codec);
   static int32_t CodecId(const char* name, int32_t frequency, int32_t channels, int32_t rate);
   static int32_t ReceiverCodecNumber(const CodecInst& codec, int32_t* mirror_id);
 
   static bool ValidPayloadType(int32_t payload_type);
   static bool IsRateValid(int32_t codec_id, int32_t rate);
-  // -1 for an id without a codec.
+  // Both return -1 for an id without a codec.
   static int32_t CodecFreq(int32_t codec_id);
   static int32_t BasicCodingBlock(int32_t codec_id);
   static int32_t MirrorID(int32_t codec_id);
   static bool OwnsDecoder(int32_t codec_id);
-  // One for each id.
+  // Returns an array with one entry for each id.
   static const NetEqDecoder* NetEQDecoders();
 
   // The bit rates that a family of codecs accepts, also of those that the table doesn't have.
@@ -64,7 +64,7 @@ class ACMCodecDB {
   static bool IsHVXCRateValid(int32_t rate);
   static bool IsHEAACRateValid(int32_t rate);
 
-  // The encoder of a codec that CodecNumber accepted; null when there is none.
+  // Makes the encoder of a codec that CodecNumber accepted. Returns null when there is none.
   static std::unique_ptr<ACMGenericCodec> CreateCodecInstance(const CodecInst& codec);
 };
 

@@ -96,7 +96,7 @@ class ACMOQTA : public ACMGenericCodec {
   int32_t InternalCreateEncoder() override;
   void InternalDestructEncoder() override { encoder_.reset(); }
   int32_t InternalEncode(std::span<const int16_t> frame, std::span<uint8_t> payload) override;
-  // Counts from the next time that the encoder is created.
+  // The bit rate counts from the next time that the encoder is created.
   int32_t SetBitRateSafe(int32_t bit_rate) override;
   bool HasInternalDTX() const override { return true; }
   int32_t EnableDTX() override;

@@ -165,7 +165,7 @@ TEST(Codecs, SpeechComesBack) {
   }
 }
 
-// It keeps no waveform to compare.
+// The vocoder keeps no waveform to compare.
 TEST(Codecs, SpeechComesBackFromTheVocoder) {
   const std::vector<int16_t> speech = sounds::Speech(8000, 1.6);
   for (const int rate : {2000, 4000}) {

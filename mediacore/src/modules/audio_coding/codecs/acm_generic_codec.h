@@ -47,7 +47,7 @@ class ACMGenericCodec {
   // -1. `timestamp` is that of the frame's first sample.
   int32_t Encode(std::span<uint8_t> payload, uint32_t* timestamp, VrtcACMEncodingType* type);
   uint32_t EarliestTimestamp() const;
-  // Of each channel, until a frame is full.
+  // Returns how many samples of each channel a full frame still lacks.
   int32_t SamplesLeftToEncode() const;
   // Samples that were dropped because nobody encoded them.
   uint32_t NoMissedSamples() const;
@@ -61,7 +61,7 @@ class ACMGenericCodec {
   // Whether DTX must leave nothing out for now: it takes the long notes of a song for silence.
   void SendAll(bool all);
 
-  // For the trace.
+  // Sets the id that the trace shows for this codec.
   void SetUniqueID(int32_t id) { trace_id_ = id; }
 
   // What few codecs can do.
@@ -129,7 +129,7 @@ class ACMGenericCodec {
   void DisableVAD();
   void ClearBuffers();
 
-  // Of all channels together.
+  // Both count the samples of all channels together.
   size_t SamplesPer10Ms() const;
   size_t SamplesPerFrame() const;
   bool HasSpeech(std::span<const int16_t> samples) const;

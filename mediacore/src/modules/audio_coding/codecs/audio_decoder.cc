@@ -248,7 +248,7 @@ std::unique_ptr<AudioDecoder> Create(NetEqDecoder kind) {
   return std::make_unique<Decoder>(kind);
 }
 
-// With several channels interleaved they report the kind of one.
+// Some decoders of several interleaved channels report the kind for one channel.
 template <typename Decoder, NetEqDecoder kKind, size_t kChannels>
 std::unique_ptr<AudioDecoder> CreateMultiChannel(NetEqDecoder kind) {
   return std::make_unique<Decoder>(kKind, kChannels);
@@ -260,7 +260,7 @@ struct Kind {
   Factory create;
 };
 
-// Those without a decoder of their own have no factory.
+// Kinds without a decoder of their own have no factory.
 constexpr Kind kKinds[] = {
     {kNetEqPcmu, 8000, Create<AudioDecoderPcmU>},
     {kNetEqPcma, 8000, Create<AudioDecoderPcmA>},

@@ -22,7 +22,7 @@ class AudioDecoder {
   // Returns the samples written, all channels together, or a negative value: the payload is refused, or its
   // sound doesn't fit into `decoded`. The speech type is written in any case.
   virtual int Decode(std::span<const uint8_t> payload, std::span<int16_t> decoded, SpeechType* type) = 0;
-  // The same for the copy of an earlier frame that a payload carries.
+  // Does the same for the copy of an earlier frame that a payload carries.
   virtual int DecodeRedundant(std::span<const uint8_t> payload, std::span<int16_t> decoded,
                               SpeechType* type) {
     return Decode(payload, decoded, type);
@@ -54,7 +54,7 @@ class AudioDecoder {
   // Makes up for what a frame that was lost would have left there.
   virtual void FillExtraCache() {}
 
-  // How late encoder and decoder make what was decoded last; 0 where that isn't worth a mention.
+  // Returns how late encoder and decoder make what was decoded last; 0 where that isn't worth a mention.
   virtual int CodingDelayMs() const { return 0; }
 
   // The state of the comfort-noise decoder, for the jitter buffer's generator; null for all others.
@@ -63,7 +63,8 @@ class AudioDecoder {
   NetEqDecoder codec_type() const { return codec_type_; }
   size_t channels() const { return channels_; }
 
-  // A decoder for the kind; null when there is none. If its codec can't be created, it refuses every payload.
+  // Makes a decoder for the kind, or returns null when there is none. If its codec can't be created, it
+  // refuses every payload.
   static std::unique_ptr<AudioDecoder> CreateAudioDecoder(NetEqDecoder kind);
   static bool CodecSupported(NetEqDecoder kind);
   // The rate at which the decoded sound is played, or -1.

@@ -7,9 +7,9 @@
 namespace VoctaRTC {
 namespace {
 
-// With high efficiency, which only a frame itself tells.
+// Frames are the longest with high efficiency, which only a frame itself tells.
 constexpr int kMaxFrameSamples = 2 * VoctaRtcFDKAAC_kFrameSamples;
-// More only comes from a sender who leaves no packets out.
+// More than this comes only from a sender who leaves no packets out.
 constexpr int kMaxWaitingSamples = 48'000;
 // An encoder looks one frame ahead, and a frame's sound is whole only with the next, which overlaps it.
 constexpr int kEncoderFrames = 2;
@@ -94,7 +94,7 @@ int AudioDecoderAac::GetExtraCacheDataPointer(std::span<int16_t> samples) {
   return packet_;
 }
 
-// The end of the last frame once more, and softer each time: it is short, and the sound breaks there anyway.
+// Repeats the end of the last frame, softer each time: it is short, and the sound breaks there anyway.
 void AudioDecoderAac::FillExtraCache() {
   const std::span<int16_t> end = std::span(frame_).first(frame_length_).subspan(packet_);
   for (int16_t& sample : end) sample /= 2;

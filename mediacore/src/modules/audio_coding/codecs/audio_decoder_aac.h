@@ -38,7 +38,7 @@ class AudioDecoderAac : public AudioDecoder {
   void Convert(std::span<const int16_t> samples, int sample_rate);
 
   CodecHandle<AacDecInst, VoctaRtcFDKAAC_FreeDecoder> decoder_;
-  // Samples of all channels.
+  // Both count the samples of all channels.
   const int packet_;
   const int frame_length_;
   std::vector<int16_t> frame_;

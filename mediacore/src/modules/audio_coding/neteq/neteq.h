@@ -160,13 +160,13 @@ class NetEq {
   virtual int RegisterExternalDecoder(AudioDecoder* decoder, NetEqDecoder codec, uint8_t payload_type) = 0;
   virtual int RemovePayloadType(uint8_t payload_type) = 0;
 
-  // 0 to 9999 ms; 0 is no limit. Return false for a value that can't be kept.
+  // Delays are 0 to 9999 ms, where 0 is no limit. Both return false for a value that can't be kept.
   virtual bool SetMinimumDelay(int delay_ms) = 0;
   virtual bool SetMaximumDelay(int delay_ms) = 0;
   virtual bool SetAudioRouting(int routing) = 0;
-  // How much the network's delay varies, as measured elsewhere. A flagged value is followed faster.
+  // Tells how much the network's delay varies, as measured elsewhere. A flagged value is followed faster.
   virtual bool SetExternalJitterInfo(int jitter_ms, bool flagged) = 0;
-  // The delay that the network alone asks for.
+  // Returns the delay that the network alone asks for.
   virtual int LeastRequiredDelayMs() const = 0;
   virtual int SetTargetDelay() = 0;  // not implemented, as all without arguments here
   virtual int TargetDelay() = 0;
@@ -182,7 +182,7 @@ class NetEq {
   virtual void GetRtcpStatistics(RtcpStatistics* statistics) = 0;
   virtual void GetRtcpStatisticsNoReset(RtcpStatistics* statistics) = 0;
 
-  // The voice detector that tells passive blocks from speech.
+  // These switch the voice detector that tells passive blocks from speech.
   virtual void EnableVad() = 0;
   virtual void DisableVad() = 0;
 
@@ -218,7 +218,8 @@ class NetEq {
   virtual int GetMaxMinSeqNumber(uint32_t* max, uint32_t* min) = 0;
   // How far the newest packet is ahead of what is played, in timestamps. Long gaps don't count.
   virtual int GetMaxDelayInJitter(uint32_t* delay) = 0;
-  // How much later than that the codec makes the sound. Only AAC's is worth a mention.
+  // Returns how much the codec itself delays the sound, on top of the jitter buffer. Only AAC's delay is
+  // worth a mention.
   virtual int GetCodecDelayMs() = 0;
 
   // What a voice packet holds: the samples of all its frames, their number, and how many of them repeat the

@@ -245,7 +245,7 @@ class NetEqImpl final : public NetEq {
   int32_t error_code_ = kNoError;
   int32_t decoder_error_code_ = 0;
 
-  // The stream.
+  // The state of the stream.
   bool first_packet_ = true;
   bool new_codec_ = false;
   bool reset_decoder_ = false;
@@ -257,7 +257,8 @@ class NetEqImpl final : public NetEq {
   RepeatCounter repeat_counter_;
   int32_t sender_packet_size_ = 0;  // samples of all its frames
 
-  // All in internal timestamps. Of the packet being decoded, or of what is played.
+  // These three count as the output's samples do. The first belongs to the packet being decoded, or to what
+  // is played.
   uint32_t timestamp_ = 0;
   uint32_t playout_timestamp_ = 0;   // of the sound delivered last
   uint32_t position_timestamp_ = 0;  // of the next sample to be played
@@ -268,11 +269,11 @@ class NetEqImpl final : public NetEq {
     uint32_t timestamp;
   };
   std::optional<Decoded> last_decoded_;
-  // Since they were asked for.
+  // The sequence numbers that were taken out since somebody last asked for them.
   std::optional<uint16_t> highest_extracted_;
   std::optional<uint16_t> lowest_extracted_;
 
-  // The present block.
+  // What the present block is made of.
   std::vector<Packet> packets_;
   std::vector<int16_t> decoded_buffer_;  // interleaved
   int32_t decoded_length_ = 0;

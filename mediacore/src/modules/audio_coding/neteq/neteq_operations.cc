@@ -61,7 +61,7 @@ int NetEqImpl::EndOperation() {
 
 // --- Time stretches ---
 
-// They need 30 ms. What is missing comes from the sync buffer's end and goes back there.
+// Time stretches need 30 ms. What is missing comes from the sync buffer's end and goes back there.
 int NetEqImpl::Borrow() {
   const int borrowed = std::max(0, Milliseconds(30) - decoded_per_channel());
   const auto samples = static_cast<int>(borrowed * path_->channels());
@@ -250,7 +250,7 @@ int NetEqImpl::DoDtmf(std::optional<DtmfEvent>* tone) {
   return kNoError;
 }
 
-// The same in each channel. `output` is empty.
+// Makes the same tone in each channel. `output` is empty.
 int NetEqImpl::GenerateTone(const DtmfEvent& tone, int samples, AudioMultiVector* output) {
   if (!dtmf_tone_generator_.initialized()) {
     const int error = dtmf_tone_generator_.Init(sample_rate_hz_, tone.event_no, tone.volume);

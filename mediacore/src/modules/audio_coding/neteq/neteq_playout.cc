@@ -201,7 +201,7 @@ void NetEqImpl::DiscardOldPackets() {
   lbr_stream_.DiscardOldPackets(end);
 }
 
-// By its copy at a low bit rate.
+// Puts the packet's copy at a low bit rate in its place.
 void NetEqImpl::SubstituteMissingPacket() {
   const Packet* copy = lbr_stream_.NextPacket();
   const uint32_t due = played_timestamp();

@@ -391,7 +391,7 @@ TEST_F(NetEqPacketTest, SilenceTellsTheRateOfTheStream) {
   EXPECT_EQ(Pull().size(), 320u);
 }
 
-// Its buffer is five packets ahead.
+// The buffer for AAC is five packets ahead.
 TEST_F(NetEqPacketTest, AacStreamDoesNotStartWithTheEndOfTheLast) {
   constexpr uint8_t kAac = 75, kOther = 109;
   neteq_->RegisterPayloadType(kNetEqPcm16bSwb32, kAac);  // any decoder of 30 ms will do

@@ -45,7 +45,8 @@ class AcmReceiver {
   int32_t PayloadType2CodecIndex(uint8_t payload_type) const;
   int32_t DecoderByPayloadType(uint8_t payload_type, CodecInst* codec) const;
   int32_t RedPayloadType() const;
-  // Of the last packet that held sound; -1 before the first one. Comfort noise doesn't count.
+  // Both belong to the last packet that held sound, and are -1 before the first one. Comfort noise doesn't
+  // count.
   int32_t last_audio_codec_id() const;
   int32_t last_audio_payload_type() const;
   int32_t LastAudioCodec(CodecInst* codec) const;
@@ -83,7 +84,7 @@ class AcmReceiver {
   void NetworkStatistics(ACMNetworkStatistics* statistics);
   void GetDecodingCallStatistics(AudioDecodingCallStats* statistics) const;
 
-  // For what is the jitter buffer's alone.
+  // Gives access to what concerns the jitter buffer alone.
   NetEq& neteq() { return *neteq_; }
 
  private:

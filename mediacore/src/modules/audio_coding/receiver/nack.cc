@@ -16,7 +16,7 @@ bool Nack::IsMissing(uint16_t sequence_number, uint16_t last_received) const {
   return IsNewer<uint16_t>(last_received - threshold_packets_, sequence_number);
 }
 
-// Negative when its time has passed.
+// Returns a negative number when the packet's time has passed.
 int32_t Nack::TimeToPlay(uint32_t timestamp) const {
   return static_cast<int32_t>(timestamp - last_decoded_.timestamp) / sample_rate_khz_;
 }

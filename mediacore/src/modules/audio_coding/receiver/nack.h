@@ -26,16 +26,16 @@ class Nack {
 
   void UpdateSampleRate(int32_t hz);
   void UpdateLastReceivedPacket(uint16_t sequence_number, uint32_t timestamp);
-  // Once for each 10 ms that are played.
+  // To be called once for each 10 ms that are played.
   void UpdateLastDecodedPacket(uint16_t sequence_number, uint32_t timestamp);
   void Reset();
 
-  // 1 to kNackListSizeLimit; returns 0 or -1.
+  // `size` is 1 to kNackListSizeLimit. Returns 0 or -1.
   int32_t SetMaxNackListSize(size_t size);
 
-  // What to ask for, oldest first.
+  // Returns the packets to ask for, oldest first.
   std::vector<uint16_t> GetNackList(int32_t round_trip_ms) const;
-  // All that hasn't come, oldest first.
+  // Returns all packets that haven't come, oldest first.
   const std::vector<Element>& GetNackList() const { return elements_; }
 
  private:

@@ -155,7 +155,7 @@ std::optional<std::span<const int16_t>> Recap::Decode(const Packet& packet) {
   return std::span(decoded_).first(static_cast<size_t>(length / channels));
 }
 
-// Once, at the start of a replay.
+// Adds the tone once, at the start of a replay.
 void Recap::AddTone(std::span<int16_t> output) {
   for (int16_t& sample : output) {
     const double time = static_cast<double>(tone_position_) / sample_rate_hz_;

@@ -27,7 +27,7 @@ class Recap : public IRecap {
   void SetSampleRateAndChannels(int sample_rate_hz, int channels) override;
   void RegisterPayloadType(NetEqDecoder codec, uint8_t payload_type) override;
   void RemovePayloadType(uint8_t payload_type) override;
-  // Of one packet of the stream.
+  // Sets the length of one packet of the stream.
   void SetDecoderFrameLength(int samples) override;
   void SetNetEqPlayTimeStamp(uint32_t timestamp) override { play_timestamp_ = timestamp; }
 

@@ -7,8 +7,8 @@
 
 namespace VoctaRTC {
 
-// Speeds speech up without changing its pitch: 1.25 times where someone speaks, 2.5 times in the pauses.
-// Mono.
+// Speeds speech up without changing its pitch: 1.25 times where someone speaks, 2.5 times in the pauses. It
+// takes mono.
 //
 // The output is laid down in blocks. Each is taken from further ahead in the input than the one before was
 // long, and is blended into it where the two look most alike.
@@ -20,7 +20,7 @@ class RecapAcceleration {
   void RECAP_Process(std::span<const int16_t> in, std::vector<int16_t>* out);
 
  private:
-  // For a speed of 1 / x: how far a block steps in the input and in the output.
+  // Works out, for a speed of 1 / x, how far a block steps in the input and in the output.
   void RECAP_ParasCalculation(double x);
   size_t BestOverlap() const;
   void Blend(size_t overlap);

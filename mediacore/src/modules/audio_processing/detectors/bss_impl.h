@@ -36,7 +36,7 @@ class BssImpl : public Component<BSS, BssCore, VrtcBss_Create, VrtcBss_Free> {
   }
 
   std::atomic<int> level_ = 1;
-  // Of the high band and the top one, which aren't separated.
+  // For the high band and the top one, which aren't separated but must wait for the low one.
   std::array<BandDelay<VrtcBss_kDelay>, 2> delays_;
 };
 

@@ -9,12 +9,12 @@
 namespace VoctaRTC::bss {
 namespace {
 
-// 300 to 3000 Hz.
+// The bins of 300 to 3000 Hz.
 constexpr int kFirstBin = 4;
 constexpr int kLastBin = 48;
 constexpr float kMinPeak = 0.22f;
 
-// For 0 to 3 quarters of a sample; the taps go from two samples later to two earlier.
+// One filter each for 0 to 3 quarters of a sample. The taps go from two samples later to two earlier.
 constexpr int kQuarters = 4;
 constexpr float kFractionalFilters[kQuarters][5] = {
     {4.4607e-05f, 2.46118e-04f, 1.0012151f, 2.46118e-04f, 4.4607e-05f},
@@ -25,7 +25,7 @@ constexpr float kFractionalFilters[kQuarters][5] = {
 
 }  // namespace
 
-// By the phases alone, so that every frequency counts the same.
+// Correlates by the phases alone, so that every frequency counts the same.
 std::array<float, kFftLength> DirectionEstimator::Correlate(const Spectrum& first, const Spectrum& second) {
   std::array<float, kFftLength> values = {};
   for (int k = kFirstBin; k <= kLastBin; ++k) {

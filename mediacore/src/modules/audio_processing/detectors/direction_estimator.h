@@ -28,7 +28,7 @@ class DirectionEstimator {
   std::array<float, kFftLength> Correlate(const Spectrum& first, const Spectrum& second);
 
   Spectrum cross_ = {};
-  int last_peak_ = 36;  // no lag, at the default spacing
+  int last_peak_ = 36;  // stands for no lag at the default spacing
 };
 
 }  // namespace VoctaRTC::bss

@@ -11,7 +11,7 @@ using namespace VoctaRTC::aec;
 
 namespace {
 
-// Of the band where speech is strongest.
+// The level of the band where speech is strongest.
 class BandLevel {
  public:
   void Update(const Bins& power, int rate_factor) {
@@ -124,7 +124,7 @@ int VrtcEd_LargeEchoProbability(const EdCore* core) { return core->stream.large_
 
 int VrtcEd_EnableHowlingControl(EdCore* core, bool enable) {
   core->howling_control = enable;
-  // Also when it goes off: nobody would take back the last block's verdict.
+  // This happens also when it goes off: nobody would take back the last block's verdict.
   core->stream.howling = {};
   return 0;
 }

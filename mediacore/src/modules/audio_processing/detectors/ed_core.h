@@ -8,7 +8,7 @@ struct EdCore;
 // These return 0 or -1.
 int VrtcEd_CreateEd(EdCore** core);
 int VrtcEd_FreeEd(EdCore* core);
-// 8000, 16000 or 32000 Hz. Keeps the special configuration and whether howling control is on.
+// The rate is 8000, 16000 or 32000 Hz. Keeps the special configuration and whether howling control is on.
 int VrtcEd_InitEd(EdCore* core, int sample_rate_hz);
 
 // The far end is fed and aligned as the echo canceller's is. Where there is none, it counts as silence.
@@ -16,7 +16,7 @@ void VrtcEd_BufferFarendPartition(EdCore* core, const float* partition);
 int VrtcEd_MoveFarReadPtr(EdCore* core, int blocks);
 int VrtcEd_system_delay(const EdCore* core);
 void VrtcEd_SetSystemDelay(EdCore* core, int delay);
-// 80 samples, which it attenuates while it howls. The high band only at 32 kHz.
+// Takes 80 samples, which it attenuates while it howls. The high band is used only at 32 kHz.
 void VrtcEd_ProcessFrameCore(EdCore* core, int16_t* near, int16_t* near_high, int known_delay,
                              float voice_probability);
 

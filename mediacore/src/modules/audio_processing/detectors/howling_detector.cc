@@ -33,7 +33,7 @@ int BinWithin(float position, float first, float last) {
   return static_cast<int>(std::clamp(position, first, last));
 }
 
-// Peak to harmonics: a voice has them, feedback doesn't.
+// Whether the peak is `threshold` times as high as its harmonics: a voice has them, feedback doesn't.
 bool PHPR(const Bins& m, const Peak& peak, float threshold) {
   return std::ranges::all_of(std::array{0.5f, 2.0f, 3.0f}, [&](float ratio) {
     const int i = BinWithin(ratio * peak.position + 0.5f, 2, kLastBin);
@@ -41,7 +41,7 @@ bool PHPR(const Bins& m, const Peak& peak, float threshold) {
   });
 }
 
-// Peak to neighbours.
+// Whether the peak is `threshold` times as high as its neighbours.
 bool PNPR(const Bins& m, const Peak& peak, float threshold) {
   return std::ranges::all_of(std::array{-4, -3, -2, -1, 1, 2, 3, 4}, [&](int offset) {
     const float x = peak.position + static_cast<float>(offset);

@@ -13,15 +13,15 @@ namespace VoctaRTC {
 // Finds the lone, loud tone of feedback in the captured sound, and turns the sound down while it lasts.
 class HowlingDetector {
  public:
-  // A block's spectrum. What is surely a voice isn't howling.
+  // Takes a block's spectrum. What is surely a voice isn't howling.
   void Analyze(const aec::Bins& power, float voice_probability);
-  // While it howls: scales the frame and silences its high band, if it has one.
+  // While it howls, this scales the frame and silences its high band, if it has one.
   void Attenuate(std::span<int16_t> low_band, std::span<int16_t> high_band, float voice_probability);
 
   bool is_howling() const { return level_ > 0; }
   bool block_howls() const { return block_howls_; }
   float frequency_hz() const { return frequency_hz_; }
-  // Both since the last call.
+  // Both tell what happened since their last call.
   int TakeAttenuatedFrames() { return std::exchange(attenuated_frames_, 0); }
   bool TakeNewFrequency() { return std::exchange(has_new_frequency_, false); }
 

@@ -12,9 +12,9 @@ struct MdInstance;
 
 int VrtcMd_Create(MdInstance** md);
 int VrtcMd_Free(MdInstance* md);
-// 16, 32 or 48 kHz.
+// The rate is 16, 32 or 48 kHz.
 int VrtcMd_Init(MdInstance* md, int sample_rate_hz);
-// Whole frames of 10 ms.
+// Takes whole frames of 10 ms.
 int VrtcMd_Process(MdInstance* md, const int16_t* samples, int count, float* probability);
 // There is nothing to set.
 inline int VrtcMd_set_config(MdInstance* md) { return 0; }

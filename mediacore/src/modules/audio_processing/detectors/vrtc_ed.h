@@ -33,7 +33,7 @@ int VrtcEd_large_echo_probability(EdInstance* ed);
 int VrtcEd_set_howling_control(EdInstance* ed, bool enable);
 int VrtcEd_howling_state(EdInstance* ed);
 int VrtcEd_instant_howling_state(EdInstance* ed);
-// These two give 0 for null.
+// These two return 0 for null.
 bool VrtcEd_howling_frequency(EdInstance* ed, float* hz);
 int VrtcEd_set_farend_howling(EdInstance* ed, bool howling);
 

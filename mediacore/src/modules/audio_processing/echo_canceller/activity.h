@@ -29,7 +29,7 @@ class SlopeTracker {
   float minimum_ = 0;
 };
 
-// Active from a steep rise of the level until a steep fall.
+// Counts as active from a steep rise of the level until a steep fall.
 class ActivityTracker : public SlopeTracker {
  public:
   struct Thresholds {
@@ -48,7 +48,7 @@ class ActivityTracker : public SlopeTracker {
   Thresholds thresholds_;
 };
 
-// The same for the lowest two bins, which a small loudspeaker can't reach: sound there is a near voice.
+// Does the same for the lowest two bins, which a small loudspeaker can't reach: sound there is a near voice.
 class LowFrequencyTracker : public SlopeTracker {
  public:
   void AnalyzeSignal(float level, bool follows_minimum);
@@ -72,7 +72,7 @@ class LevelPair {
   int16_t maximum_ = -32768;
 };
 
-// Of bins 0 to 39, if not said otherwise.
+// The levels of the bins 0 to 39, if not said otherwise.
 struct BandLevels {
   float far = 0;
   float near = 0;
@@ -82,17 +82,17 @@ struct BandLevels {
 
 class Activity {
  public:
-  // At the start of a block.
+  // To be called at the start of a block.
   void UpdateSpeechHold(float voice_probability);
-  // `blocks` since the start.
+  // `blocks` is their number since the start.
   void Update(const BandLevels& levels, int blocks);
 
   bool far_active() const { return far_.active(); }
   bool near_active() const { return near_.active(); }
   bool low_frequency_active() const { return low_frequency_.active(); }
-  // A near voice is sure: nothing but the plain suppression may touch it.
+  // Whether a near voice is sure, so that nothing but the plain suppression may touch it.
   bool speech_hold() const { return speech_hold_; }
-  // The far end talks, or its echo may still ring.
+  // Whether the far end talks, or its echo may still ring.
   bool echo_possible() const { return far_active() || far_off_countdown_ > 0; }
   bool IsNearEndLow(const BandLevels& levels) const;
   float near_maximum() const { return near_.maximum(); }

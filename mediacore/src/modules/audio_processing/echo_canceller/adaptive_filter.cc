@@ -83,7 +83,7 @@ void FilterAdaptation(AdaptiveFilter& filter, const PackedSpectrum& step) {
   });
 }
 
-// Without an early end, so that it works on several values at once.
+// This has no early end, so that it works on several values at once.
 int CountIf(const PackedSpectrum& values, auto condition) {
   int count = 0;
   for (const float value : values) count += condition(value);

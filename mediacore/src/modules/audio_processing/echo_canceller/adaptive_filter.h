@@ -10,12 +10,12 @@ namespace VoctaRTC::aec {
 struct AdaptiveFilter {
   // Takes the newest far spectrum; the oldest leaves.
   void Insert(const PackedSpectrum& far, const Bins& far_power);
-  // Of all stored far spectra together.
+  // Returns the power of all stored far spectra together.
   Bins StoredPower() const;
-  // The partition with the most energy: where the direct sound lies.
+  // Returns the partition with the most energy, where the direct sound lies.
   int PeakPartition() const;
 
-  // By the first partition alone: what is wrong anywhere soon is wrong there.
+  // These look at the first partition alone: what is wrong anywhere soon is wrong there.
   bool HasBadValues() const;
   bool HasWeightThatIsNoNumber() const;
   void ClearWeights() { weights = {}; }
@@ -30,15 +30,15 @@ struct AdaptiveFilter {
   std::array<PackedSpectrum, kMaxPartitions> weights = {};
   std::array<PackedSpectrum, kMaxPartitions> history = {};
   std::array<Bins, kMaxPartitions> history_power = {};
-  int position = 0;  // of the newest
+  int position = 0;  // of the newest far spectrum in the history
   int partitions = kMaxPartitions;
   float mu = 0;
   float error_threshold = 0;
 };
 
-// The heavy steps of a block.
+// These are the heavy steps of a block.
 
-// The spectrum of the echo.
+// Returns the spectrum of the echo.
 extern PackedSpectrum (*VoctaRtcAec_FilterFar)(const AdaptiveFilter& filter);
 // Makes the error a step of adaptation: relative to the far power, and limited.
 extern void (*VoctaRtcAec_ScaleErrorSignal)(const AdaptiveFilter& filter, const Bins& far_power,

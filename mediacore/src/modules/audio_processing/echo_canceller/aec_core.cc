@@ -225,7 +225,7 @@ void BlockProcessor::Synthesize(const PackedSpectrum& spectrum, Block& block) {
   }
 }
 
-// A block late, as the low band is.
+// The output is a block late, as the low band's is.
 void BlockProcessor::ProcessHighBand(Block& block) {
   std::swap(block, previous_high_band);
   const float factor = device.HighBandFactor();

@@ -12,52 +12,54 @@ struct AecCoreState;
 // These return 0 or -1.
 int VrtcAec_CreateAec(AecCoreState** core);
 int VrtcAec_FreeAec(AecCoreState* core);
-// 8000, 16000 or 32000 Hz. Forgets all but the special configuration.
+// The rate is 8000, 16000 or 32000 Hz. Forgets all but the special configuration.
 int VrtcAec_InitAec(AecCoreState* core, int sample_rate_hz);
 
 // The NLP level is 0 to 2; -1 is taken as 0. Metrics and delay logging that are given as on start anew.
 void VrtcAec_SetConfigCore(AecCoreState* core, int nlp_level, int metrics, int delay_logging);
 // A device that processes the sound itself needs no careful start. Returns 0.
 int VrtcAec_SetSpecialConfig(AecCoreState* core, int device_id, int routing, int hardware_flag);
-// 32 partitions in place of 12. On after VrtcAec_InitAec.
+// The extended filter has 32 partitions in place of 12. It is on after VrtcAec_InitAec.
 void VrtcAec_enable_extended_filter(AecCoreState* core, int enable);
 int VrtcAec_extended_filter_enabled(const AecCoreState* core);
-// Adapts by the true power of all partitions in place of an average. On after VrtcAec_InitAec.
+// The refined filter adapts by the true power of all partitions in place of an average. It is on after
+// VrtcAec_InitAec.
 void VrtcAec_enable_refined_adaptive_filter(AecCoreState* core, int enable);
 int VrtcAec_refined_adaptive_filter_enabled(const AecCoreState* core);
 
-// 128 played samples, of which the first half was the second of the last call.
+// Takes 128 played samples, of which the first half was the second of the last call.
 void VrtcAec_BufferFarendPartition(AecCoreState* core, const float* partition);
-// 80 samples; the high band only at 32 kHz. May work in place.
+// Takes 80 samples, and those of the high band only at 32 kHz. May work in place.
 void VrtcAec_ProcessFrame(AecCoreState* core, const int16_t* near, const int16_t* near_high, int known_delay,
                           int16_t* out, int16_t* out_high, float voice_probability);
 
 // Skips played blocks, or goes back. Returns how far it got.
 int VrtcAec_MoveFarReadPtr(AecCoreState* core, int blocks);
-// Played samples that wait for their captured frame.
+// How many played samples wait for their captured frame.
 int VrtcAec_system_delay(const AecCoreState* core);
 void VrtcAec_SetSystemDelay(AecCoreState* core, int delay);
 
-// Of the last block, 0 or 1.
+// These return 0 or 1 for the last block.
 int VrtcAec_echo_state(const AecCoreState* core);
 int VrtcAec_far_signal_state(const AecCoreState* core);
 int VrtcAec_near_signal_state(const AecCoreState* core);
-// 0 when nothing had been played for it.
+// Returns 0 when nothing had been played for that block.
 int VrtcAec_GetFarReadStatus(const AecCoreState* core);
 
 void VrtcAec_GetEchoStats(const AecCoreState* core, VoctaRTC::aec::EchoStatistic* erl,
                           VoctaRTC::aec::EchoStatistic* erle, VoctaRTC::aec::EchoStatistic* a_nlp);
-// The suppressor's mean gain, not in dB, and how often the filter was cleared. -1 for a null core.
+// Gives the suppressor's mean gain, not in dB, and how often the filter was cleared. Returns -1 for a null
+// core.
 int VrtcAec_GetDbSuppressed(const AecCoreState* core, float* gain, int* filter_resets);
-// -1 while delay logging is off.
+// Returns -1 while delay logging is off.
 int VrtcAec_GetDelayMetricsCore(AecCoreState* core, int* median_ms, int* deviation_ms, float* poor_fraction);
-// The last estimate, and its quality in Q14. Returns 0.
+// Gives the last estimate and its quality in Q14. Returns 0.
 int VrtcAec_GetDelayAndQuality(const AecCoreState* core, int* delay_ms, int* quality, int* in_range);
-// The estimates since they were last summed up.
+// Returns the number of estimates since they were last summed up.
 int VrtcAec_GetValidDelayNum(const AecCoreState* core);
-// The far and the near level in dB. Returns 2, their number.
+// Gives the far and the near level in dB. Returns 2, their number.
 int VrtcAec_GetInternalValue(const AecCoreState* core, float* values);
-// The block of the filter in which the direct sound lies.
+// Returns the partition of the filter in which the direct sound lies.
 int VrtcAec_peak_partition(const AecCoreState* core);
-// How far the filter's error lies below the microphone's sound at present.
+// Returns how far the filter's error lies below the microphone's sound at present.
 float VrtcAec_filter_attenuation_db(const AecCoreState* core);

@@ -1,7 +1,7 @@
 // The real Fourier transform of 128 samples, in place. The spectrum is packed as Vrtc_rdft's.
 #pragma once
 
-// Makes the tables now, which else the first transform would do.
+// Makes the tables now, so that the first transform doesn't have to.
 void aec_rdft_init();
 void aec_rdft_forward_128(float* a);
 // Gives 64 times the samples.

@@ -1,12 +1,12 @@
-// For a loudspeaker and a microphone whose clocks differ: measures the skew, and stretches the played signal
-// by it.
+// Measures the skew between the clocks of a loudspeaker and a microphone, and stretches the played signal by
+// it.
 #pragma once
 
 #include <array>
 #include <cstdint>
 
 struct AecResampler {
-  // Of one frame at the highest stretch.
+  // The samples of one frame at the highest stretch.
   static constexpr int kMaxOutput = 2 * 160 + 1;
 
   int device_sample_rate_hz = 0;
@@ -23,5 +23,5 @@ void VrtcAec_ResampleLinear(AecResampler* resampler, const int16_t* input, int l
                             int* output_length, float skew);
 
 // Collects the drifts of 400 frames, in samples of the device, and gives 0 so long. Then it estimates once
-// the drift of a frame, without the outliers, and stays with that. -1 if there were only outliers.
+// the drift of a frame, without the outliers, and stays with that. Returns -1 if there were only outliers.
 int VrtcAec_GetSkew(AecResampler* resampler, int raw_skew, float* skew);

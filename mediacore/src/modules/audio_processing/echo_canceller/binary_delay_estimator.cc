@@ -9,7 +9,7 @@
 
 namespace {
 
-// Bit counts, Q9.
+// These bit counts are in Q9.
 constexpr int32_t kInitialBitCount = 20 << 9;
 constexpr int32_t kMaxBitCount = 32 << 9;
 constexpr int32_t kProbabilityOffset = 2 << 9;

@@ -21,7 +21,7 @@ struct BinaryDelayEstimator {
   int lookahead = 0;
   std::vector<uint32_t> near_history;
 
-  // By delay, and one more that stands for "none yet". Bit counts are in Q9; fewer is better.
+  // One for each delay, and one more that stands for "none yet". Bit counts are in Q9; fewer is better.
   std::vector<int32_t> mean_bit_counts;
   int32_t minimum_probability = 0;
   int32_t last_delay_probability = 0;
@@ -37,7 +37,7 @@ struct BinaryDelayEstimator {
   int compare_delay = 0;
 };
 
-// Null for a history of fewer than 2.
+// Returns null for a history of fewer than 2.
 BinaryDelayEstimatorFarend* Vrtc_CreateBinaryDelayEstimatorFarend(int history_size);
 void Vrtc_FreeBinaryDelayEstimatorFarend(BinaryDelayEstimatorFarend* farend);
 // Returns the new size.
@@ -47,18 +47,19 @@ void Vrtc_InitBinaryDelayEstimatorFarend(BinaryDelayEstimatorFarend* farend);
 int Vrtc_SoftResetBinaryDelayEstimatorFarend(BinaryDelayEstimatorFarend* farend, int shift);
 void Vrtc_AddBinaryFarSpectrum(BinaryDelayEstimatorFarend* farend, uint32_t spectrum);
 
-// The far end must outlive it. Null without one, or for a negative look-ahead.
+// The far end must outlive the estimator. Returns null without a far end, or for a negative look-ahead.
 BinaryDelayEstimator* Vrtc_CreateBinaryDelayEstimator(BinaryDelayEstimatorFarend* farend, int max_lookahead);
 void Vrtc_FreeBinaryDelayEstimator(BinaryDelayEstimator* estimator);
-// Of the far end too. Returns the new size.
+// Resizes the far end's history too. Returns the new size.
 int Vrtc_AllocateHistoryBufferMemory(BinaryDelayEstimator* estimator, int history_size);
 void Vrtc_InitBinaryDelayEstimator(BinaryDelayEstimator* estimator);
 // Lowers the look-ahead by `shift`. Returns how far it got.
 int Vrtc_SoftResetBinaryDelayEstimator(BinaryDelayEstimator* estimator, int shift);
-// The delay in blocks, look-ahead included; -2 while none is known, -1 if the far history has another size.
+// Returns the delay in blocks, look-ahead included; -2 while none is known, -1 if the far history has another
+// size.
 int Vrtc_ProcessBinarySpectrum(BinaryDelayEstimator* estimator, uint32_t near_spectrum);
 int Vrtc_binary_last_delay(const BinaryDelayEstimator* estimator);
-// 0 to 1.
+// Returns 0 to 1.
 float Vrtc_binary_last_delay_quality(const BinaryDelayEstimator* estimator);
 
 // Moves the mean towards the value by their difference >> shift, rounded toward zero.

@@ -30,7 +30,7 @@ struct alignas(32) BlockPair : std::array<float, 2 * kBlockLength> {
   }
 };
 
-// As the transform gives it: the real bins 0 and 64, then the pairs of bins 1 to 63.
+// A spectrum as the transform gives it: the real bins 0 and 64, then the pairs of bins 1 to 63.
 struct alignas(32) PackedSpectrum : std::array<float, 2 * kBlockLength> {
   VRTC_INLINE Bins Power() const {
     const float* const v = data();
@@ -52,7 +52,7 @@ struct alignas(32) PackedSpectrum : std::array<float, 2 * kBlockLength> {
   }
 };
 
-// The same bin by bin.
+// The same spectrum, bin by bin.
 struct Spectrum {
   VRTC_INLINE static Spectrum Of(const PackedSpectrum& packed) {
     Spectrum spectrum;

@@ -11,7 +11,7 @@ struct Smoothing {
   float new_weight;
 };
 
-// By the rate factor less one.
+// The place in these is the rate factor less one.
 inline constexpr Smoothing VrtcAec_kNormalSmoothingCoefficients[] = {{0.9f, 0.1f}, {0.93f, 0.07f}};
 inline constexpr Smoothing VrtcAec_kExtendedSmoothingCoefficients[] = {{0.9f, 0.1f}, {0.92f, 0.08f}};
 

@@ -11,7 +11,7 @@ constexpr int kFramesPerMeasurement = 501;
 constexpr int kConfirmations = 2;
 constexpr int kMinDelayMs = 20;
 constexpr int kMaxDelayMs = 800;
-// Left uncorrected, so that the direct sound stays inside the filter.
+// So much of the delay is left uncorrected, so that the direct sound stays inside the filter.
 constexpr int kMarginMs = 8;
 
 }  // namespace

@@ -20,11 +20,11 @@ class DelayCorrection {
     int sound_card_delay_ms;
   };
 
-  // Counts a frame. True for every 501st.
+  // Counts a frame. Returns true for every 501st.
   bool IsMeasurementDue();
-  // The milliseconds to add to the delay now; mostly 0.
+  // Returns the milliseconds to add to the delay now; mostly 0.
   int Judge(const Measurement& now, const Circumstances& circumstances);
-  // All corrections so far.
+  // The sum of all corrections so far.
   int total_ms() const { return total_ms_; }
 
  private:

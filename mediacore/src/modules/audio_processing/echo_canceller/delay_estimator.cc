@@ -25,7 +25,7 @@ class Binarizer {
   void Reset() { *this = Binarizer(spectrum_size_); }
   int spectrum_size() const { return spectrum_size_; }
 
-  // None for a bad argument.
+  // Returns nothing for a bad argument.
   std::optional<uint32_t> Bits(const float* spectrum, int size) {
     if (spectrum == nullptr || size != spectrum_size_) return std::nullopt;
     return Compare(Bands<float>(spectrum), float_thresholds_);

@@ -11,13 +11,13 @@
 struct DelayEstimatorFarend;
 struct DelayEstimator;
 
-// Null for fewer than 43 bins or a history of fewer than 2 blocks.
+// Returns null for fewer than 43 bins or a history of fewer than 2 blocks.
 DelayEstimatorFarend* Vrtc_CreateDelayEstimatorFarend(int spectrum_size, int history_size);
 void Vrtc_FreeDelayEstimatorFarend(DelayEstimatorFarend* farend);
 int Vrtc_InitDelayEstimatorFarend(DelayEstimatorFarend* farend);
 // Makes the history older by `shift` blocks, or younger.
 int Vrtc_SoftResetDelayEstimatorFarend(DelayEstimatorFarend* farend, int shift);
-// In Q(far_q), up to Q15.
+// The spectrum is in Q(far_q), up to Q15.
 int Vrtc_AddFarSpectrumFix(DelayEstimatorFarend* farend, const uint16_t* spectrum, int spectrum_size,
                            int far_q);
 int Vrtc_AddFarSpectrumFloat(DelayEstimatorFarend* farend, const float* spectrum, int spectrum_size);
@@ -30,24 +30,24 @@ int Vrtc_InitDelayEstimator(DelayEstimator* estimator);
 // Lowers the look-ahead by `shift`. Returns how far it got.
 int Vrtc_SoftResetDelayEstimator(DelayEstimator* estimator, int shift);
 
-// The delay, or -2 while none is known.
+// Returns the delay, or -2 while none is known.
 int Vrtc_DelayEstimatorProcessFix(DelayEstimator* estimator, const uint16_t* spectrum, int spectrum_size,
                                   int near_q);
 int Vrtc_DelayEstimatorProcessFloat(DelayEstimator* estimator, const float* spectrum, int spectrum_size);
 int Vrtc_last_delay(const DelayEstimator* estimator);
-// 0 to 1 in Q14.
+// Returns 0 to 1 in Q14.
 int Vrtc_last_delay_quality(const DelayEstimator* estimator);
 
-// A new delay must then have been the best for a while; for less long if it is more than the allowed offset
-// later than the old one, or earlier.
+// With robust validation, a new delay must have been the best for a while; for less long if it is more than
+// the allowed offset later than the old one, or earlier.
 int Vrtc_enable_robust_validation(DelayEstimator* estimator, int enable);
 int Vrtc_is_robust_validation_enabled(const DelayEstimator* estimator);
 int Vrtc_set_allowed_offset(DelayEstimator* estimator, int offset);
 int Vrtc_get_allowed_offset(const DelayEstimator* estimator);
-// Of the far end too. Both return the size.
+// The size is that of the far end's history too. Both return it.
 int Vrtc_set_history_size(DelayEstimator* estimator, int size);
 int Vrtc_history_size(const DelayEstimator* estimator);
-// Up to that of the creation. Both return the look-ahead.
+// The look-ahead is at most that of the creation. Both return it.
 int Vrtc_set_lookahead(DelayEstimator* estimator, int lookahead);
 int Vrtc_lookahead(const DelayEstimator* estimator);
 

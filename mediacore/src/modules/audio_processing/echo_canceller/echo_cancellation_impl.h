@@ -20,7 +20,7 @@ class EchoCancellationImplWrapper
   using Component::Component;
 
   virtual int ProcessRenderAudio(AudioBuffer& audio) = 0;
-  // A voice probability of -1 is none.
+  // A voice probability of -1 means that none is known.
   virtual int ProcessCaptureAudio(AudioBuffer& audio, float voice_probability) = 0;
 };
 
@@ -68,7 +68,7 @@ class EchoCancellationImpl : public EchoCancellationImplWrapper {
   int num_handles_required() const override { return num_channel_pairs(); }
   int GetHandleError(AecInstance* aec) const override;
 
-  // Why there can be no report, or 0.
+  // Returns why there can be no report, or 0.
   int CheckReport(bool is_measured) const;
   int CollectFlags(AecInstance* aec);
 
@@ -84,7 +84,7 @@ class EchoCancellationImpl : public EchoCancellationImplWrapper {
   std::atomic<bool> has_echo_ = false;
   std::atomic<bool> has_farend_signal_ = false;
   std::atomic<bool> has_nearend_signal_ = false;
-  // For each canceller, of the top band at 48 kHz, which it doesn't take.
+  // One for each canceller. It delays the top band at 48 kHz, which the canceller doesn't take.
   std::vector<BandDelay<VrtcAec_kDelay>> delays_;
 };
 

@@ -29,7 +29,7 @@ class EchoCancellerTest : public testing::Test {
     return InPieces(near, 160, [&](int16_t* piece, size_t at) {
       VrtcAec_BufferFarend(aec, &far[at], 160);
       EXPECT_EQ(VrtcAec_Process(aec, piece, nullptr, piece, nullptr, 160, 0, 0, -1), 0);
-      // As a call does, which starts the regular summing up.
+      // A call does this too, which starts the regular summing up.
       VrtcAec_GetDelayMetrics(aec, &median_ms, &deviation_ms, &poor_fraction);
     });
   }

@@ -8,7 +8,7 @@
 namespace VoctaRTC::aec {
 namespace {
 
-// None where there is nothing to compare, as in silence.
+// Returns nothing where there is nothing to compare, as in silence.
 std::optional<float> RatioDb(float power, float reference) {
   const float ratio = power / reference;
   if (!std::isfinite(ratio) || ratio <= 0) return std::nullopt;

@@ -48,7 +48,8 @@ class PowerLevel {
 
 struct EchoMetrics {
   void InitMetrics() { *this = {}; }
-  // After the block's four levels. `only_far_end_talks` is what makes a measurement valid.
+  // To be called after the block's four levels are updated. `only_far_end_talks` is what makes a measurement
+  // valid.
   void Update(bool has_echo, bool only_far_end_talks, bool routing_changed);
 
   PowerLevel far;
@@ -67,12 +68,12 @@ class DelayStatistics {
   struct Summary {
     int median_ms = -1;
     int deviation_ms = -1;
-    float poor_fraction = -1;  // of those that the filter doesn't cover
+    float poor_fraction = -1;  // of the delays that the filter doesn't cover
   };
 
   DelayStatistics();
 
-  // False if there was no memory for the estimator.
+  // Returns false if there was no memory for the estimator.
   bool Reset(int rate_factor);
   void ClearHistogram();
   void set_partitions(int partitions);
@@ -83,7 +84,7 @@ class DelayStatistics {
 
   int last_delay_ms() const;
   int last_quality() const { return Vrtc_last_delay_quality(estimator_.get()); }
-  // False when the echo comes so late that a correction is due.
+  // Returns false when the echo comes so late that a correction is due.
   bool in_range() const { return in_range_; }
   int count() const { return count_; }
 

@@ -11,12 +11,12 @@
 namespace VoctaRTC::aec {
 namespace {
 
-// By the NLP level.
+// One value for each NLP level.
 constexpr float kNormalMinOverDrive[] = {1, 2, 5};
 constexpr float kExtendedMinOverDrive[] = {3, 6, 15};
 constexpr float kTargetSupp[] = {-6.9f, -11.5f, -18.4f};  // natural logarithms of a gain
 
-// From here on the room leaves too little echo for the floors and the override.
+// From this echo return loss on, the room leaves too little echo for the floors and the override.
 constexpr float kHighErlDb = 30;
 
 // The cosine and sine of each 32768th of a turn, as a coarse turn and a fine one.

@@ -32,9 +32,9 @@ class EchoSuppressor {
   void Process(const Situation& situation, PackedSpectrum& spectrum);
 
   bool has_echo() const { return has_echo_; }
-  // For the band above: the mean of the upper half of the last gains.
+  // Returns the gain for the band above: the mean of the upper half of the last gains.
   float high_band_gain() const { return Mean(std::span(gains_).subspan(kBlockLength / 2, kBlockLength / 2)); }
-  // Over the last whole 1250 blocks.
+  // Returns the average over the last whole 1250 blocks.
   float average_gain() const { return average_gain_; }
 
  private:

@@ -48,20 +48,21 @@ class FarEndBuffer {
     PackedSpectrum windowed;
   };
 
-  // False if there was no memory for it.
+  // Returns false if there was no memory for it.
   bool Clear();
-  // 128 samples. A full buffer loses its oldest.
+  // Takes 128 samples. A full buffer loses its oldest.
   void Add(const float* partition, float gain);
-  // Before a captured frame: goes back if too little has been played, and follows the known delay.
+  // To be called before a captured frame. Goes back if too little has been played, and follows the known
+  // delay.
   void Align(int known_delay, int rate_factor);
   // Skips partitions, or with a negative count goes back. Returns how far it got.
   int Move(int partitions);
-  // False when the buffer is empty.
+  // Returns false when the buffer is empty.
   bool Read(Spectra& spectra);
-  // For an empty buffer: goes back by two, and reads that.
+  // For an empty buffer. It goes back by two partitions, and reads the first of them.
   void ReadAgain(Spectra& spectra);
 
-  // Played samples that no captured frame has used up yet. The owner counts both.
+  // Played samples that no captured frame has used up yet. The owner counts what comes in and what goes out.
   int system_delay = 0;
 
  private:

@@ -11,7 +11,7 @@ namespace VoctaRTC::aec {
 struct Framer {
   bool Clear() { return in.Clear() && out.Clear(); }
   void ReadFrame(int16_t* frame) {
-    // Only at the start, until the output lags enough.
+    // This happens only at the start, until the output lags enough.
     if (out.size() < kFrameLength) out.Move(out.size() - kFrameLength);
     out.Read({frame, kFrameLength});
   }

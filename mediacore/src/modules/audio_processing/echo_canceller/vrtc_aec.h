@@ -29,13 +29,13 @@ int VrtcAec_Free(AecInstance* aec);
 // Starts anew with the default settings. For a bad rate it returns the CoreError itself.
 int VrtcAec_Init(AecInstance* aec, int sample_rate_hz, int device_sample_rate_hz);
 int VrtcAec_set_config(AecInstance* aec, const AecSettings& settings);
-// Outlives VrtcAec_Init. The offset isn't used.
+// This setting outlives VrtcAec_Init. The offset isn't used.
 int VrtcAec_set_special_config(AecInstance* aec, int device_id, int routing, int hardware_flag,
                                int delay_offset_ms);
 
 int VrtcAec_BufferFarend(AecInstance* aec, const int16_t* farend, int length);
-// May work in place; the high band only at 32 kHz. `skew` is the frame's drift in samples of the device. With
-// kCoreParameterWarning, the frame was processed all the same.
+// May work in place. The high band is used only at 32 kHz. `skew` is the frame's drift in samples of the
+// device. With kCoreParameterWarning, the frame was processed all the same.
 int VrtcAec_Process(AecInstance* aec, const int16_t* nearend, const int16_t* nearend_high, int16_t* out,
                     int16_t* out_high, int length, int stream_delay_ms, int skew, float voice_probability);
 
@@ -50,7 +50,7 @@ int VrtcAec_get_delay_and_quality(AecInstance* aec, int* delay_ms, int* quality,
 // These return the value itself; see aec_core.h.
 int VrtcAec_get_valid_delay_num(AecInstance* aec);
 int VrtcAec_get_far_read_status(AecInstance* aec);
-// The automatic correction so far, in ms.
+// Returns the automatic correction so far, in ms.
 int VrtcAec_get_report_delay(AecInstance* aec);
 int VrtcAec_get_error_code(AecInstance* aec);
 AecCoreState* VrtcAec_aec_core(AecInstance* aec);

@@ -32,7 +32,7 @@ struct BlockProcessor {
         delay_estimator(delay_estimator),
         path(InitialChannel(rate_factor)) {}
 
-  // In place. False if the delay estimator fails.
+  // Works in place. Returns false if the delay estimator fails.
   bool ProcessLowBand(const Block& far_block, Block& near_block, const Block* clean_block);
   void ProcessHighBand(Block& block);
 
@@ -151,7 +151,7 @@ GainsQ14 BlockProcessor::FinalGains(const Bins& gains) const {
   for (int k = 0; k < kBins; ++k) result[k] = static_cast<int16_t>(gains[k] * kOneQ14);
   if (rate_factor == 1) return result;
 
-  // Wideband: deeper, and no bin above the speech's gets more than those do on average.
+  // In wideband the gains are deeper, and no bin above the speech's gets more than those do on average.
   for (int16_t& gain : result) gain = static_cast<int16_t>((gain * gain) >> 14);
   const auto mean =
       static_cast<int16_t>(std::accumulate(&result[kFirstSpeechBin], &result[kLastSpeechBin + 1], 0) /
@@ -183,7 +183,7 @@ void VrtcAecm_BufferFarFrame(MobileFarHistory& history, std::span<const int16_t>
 }
 
 void VrtcAecm_FetchFarFrame(MobileFarHistory& history, std::span<int16_t> frame, int known_delay) {
-  // Unsigned, so that a step back wraps too.
+  // The position is unsigned, so that a step back wraps too.
   const size_t start = size_t{0} + history.read_position - known_delay +
                        std::exchange(history.previous_known_delay, known_delay);
   for (size_t i = 0; i < frame.size(); ++i)

@@ -12,14 +12,15 @@ bool IsLowBandLoud(const Energies& e) {
   return e.now.low > e.low.range.at(0.7) && e.low.smoothed > e.low.range.middle();
 }
 
-// What only a near voice gives: a loud near end that isn't like the far one, and reaches far down.
+// Whether there is what only a near voice gives: a loud near end that isn't like the far one, and reaches far
+// down.
 bool SoundsNear(const Observation& block) {
   const Energies& e = block.energies;
   return IsLowBandLoud(e) && e.low.range.span() > 600 && !IsCoherent(block) &&
          e.now.near > e.near.range.middle();
 }
 
-// The near end is loud, and the far end hasn't been for long.
+// Whether the near end is loud, and the far end hasn't been for long.
 bool IsAloneAndLoud(const Observation& block) {
   const Energies& e = block.energies;
   return !IsCoherent(block) && e.now.near > e.near.range.middle() && e.far.deviation <= 49;

@@ -39,9 +39,9 @@ class TalkDetector {
 
   bool far_active() const { return far_evidence_ == kSure; }
   bool near_active() const { return near_evidence_ == kSure; }
-  // The far end has stopped, and its echo may still ring.
+  // Whether the far end has stopped, and its echo may still ring.
   bool echo_rings() const { return echo_rings_; }
-  // For a block in which nobody talks on a speakerphone.
+  // To be called for a block in which nobody talks on a speakerphone.
   void WaitForRingingToEnd(const Observation& block);
 
  private:

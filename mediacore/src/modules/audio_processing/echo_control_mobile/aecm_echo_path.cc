@@ -25,7 +25,7 @@ constexpr int kFineChannelQ = 28;
 
 int Zeros(uint32_t value) { return value == 0 ? 0 : std::countl_zero(value); }
 
-// Left for a positive shift, else right; by any distance.
+// Shifts left for a positive shift, else right, by any distance.
 int64_t Shifted(int64_t value, int shift) {
   return shift >= 0 ? value * (int64_t{1} << std::min(shift, 31)) : value >> std::min(-shift, 63);
 }

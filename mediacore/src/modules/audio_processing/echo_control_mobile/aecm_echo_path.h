@@ -10,10 +10,11 @@ namespace VoctaRTC::aecm {
 // The room's gain for each bin, Q12.
 using Channel = std::array<int16_t, kBins>;
 
-// What an average device has.
+// The channel of an average device.
 const Channel& InitialChannel(int rate_factor);
 
-// The channel moves by 2^-mu; 0 is not at all. The louder the far end, the faster.
+// Returns mu: the adaptive channel moves by 2^-mu, or not at all if it is 0. The louder the far end, the
+// faster.
 int VrtcAecm_CalcStepSize(const Energies& energies, bool far_active, bool is_starting);
 
 // Two estimates of the room: one that adapts all the time, and a stored one that takes it over when it has
@@ -27,7 +28,7 @@ struct Channels {
 // Fills in the block's energies of the far end and of both echoes.
 extern void (*VoctaRtcAecm_CalcLinearEnergies)(const Channels& channels, const Spectrum& far,
                                                BlockEnergies& block);
-// The one replaces the other.
+// The first lets the adaptive channel replace the stored one, the second does the opposite.
 extern void (*VoctaRtcAecm_StoreAdaptiveChannel)(Channels& channels);
 extern void (*VoctaRtcAecm_ResetAdaptiveChannel)(Channels& channels);
 

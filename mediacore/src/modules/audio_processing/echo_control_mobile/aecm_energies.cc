@@ -19,7 +19,7 @@ void Set(Level& level, int smoothed) {
   level.smoothed = smoothed;
 }
 
-// Quickly where the value exceeds the level by the factor.
+// Moves the level towards the value, quickly where that exceeds it by the factor `onset`.
 void Follow(Level& level, int value, double onset) {
   Set(level, Blend(level.smoothed, value, value > onset * level.smoothed ? 0.5 : 0.93));
   level.slow = Blend(level.slow, value, 0.97);

@@ -7,7 +7,7 @@
 
 namespace VoctaRTC::aecm {
 
-// Of a sum of magnitudes in Q(q).
+// Returns the level of a sum of magnitudes in Q(q).
 int LogEnergy(int64_t sum, int q);
 
 // What is measured of one block.

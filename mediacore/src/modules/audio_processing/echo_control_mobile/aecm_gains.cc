@@ -14,7 +14,7 @@ struct Case {
   bool far_is_loud(int level) const {
     return level > 3000 && e.far.range.span() > 1000 && level > e.far.range.middle();
   }
-  // On a handset, with little coherence: the levels say that it is echo all the same.
+  // Whether the levels show echo on a handset, although the coherence is low.
   bool is_plain_echo() const {
     const bool near_is_quiet = routing == kRoutingHeadset || e.near.slow < 1.1 * e.far.slow;
     const bool is_explained = coherence > 0.2f && e.near_echo.smoothed < e.near_echo.range.quarter();
@@ -55,7 +55,7 @@ float OpenAboveHalf(float gain) { return gain > 0.5f ? 1 : gain; }
 using C = const Case&;
 constexpr std::nullopt_t kPrevious = std::nullopt;
 
-// The first that fits counts.
+// The first rule that fits counts.
 // clang-format off
 constexpr Rule kRules[] = {
     {kNear, kLoud, [](C c) { return c.device_in(2, 14) && !c.far_is_heard(); }, Open, kNearEndOnly},
@@ -158,7 +158,7 @@ Bins GainDecision::Decide(const Observation& block, const TalkDetector& talk, co
   return gains;
 }
 
-// Over bands of eight bins, of which the first lacks its lowest two.
+// Measures bands of eight bins, of which the first lacks its lowest two.
 void GainDecision::UpdateBandStatistics(const Bins& gains, const Spectrum& near) {
   Bins kept;
   for (int k = 0; k < kBins; ++k) kept[k] = gains[k] * near.magnitudes[k] * near.unit();

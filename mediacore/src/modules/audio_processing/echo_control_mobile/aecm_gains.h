@@ -31,7 +31,7 @@ class GainDecision {
   Bins near_power_;
   Bins coherence_ = {};
   aec::Overdrive overdrive_;
-  // Of what the gains leave of the lower and the upper half.
+  // The levels of what the gains leave of the lower and the upper half.
   float lower_level_ = 0;
   float upper_level_ = 0;
   float high_band_ratio_ = 0;

@@ -13,7 +13,7 @@ namespace {
 constexpr int kLength = 2 * kBlockLength;
 constexpr int kFftOrder = 7;
 
-// The rising half, Q14.
+// The rising half of the window, Q14.
 constexpr int16_t VrtcAecm_kSqrtHanning[kBins] = {
     0,     399,   798,   1196,  1594,  1990,  2386,  2780,  3172,  3562,  3951,  4337,  4720,
     5101,  5478,  5853,  6224,  6591,  6954,  7313,  7668,  8019,  8364,  8705,  9040,  9370,
@@ -27,7 +27,7 @@ constexpr auto kWindow = [] {
   return window;
 }();
 
-// By the degree, Q13.
+// The sine of each whole degree, Q13.
 const auto kSinTable = [] {
   std::array<int16_t, 360> table;
   for (int i = 0; i < 360; ++i)
@@ -35,7 +35,7 @@ const auto kSinTable = [] {
   return table;
 }();
 
-// True every fifth time.
+// Returns true every fifth time.
 bool IsDue(int& count) {
   count = (count + 1) % 5;
   return count == 0;
@@ -92,7 +92,7 @@ Block Synthesizer::Synthesize(const Spectrum& spectrum) {
   });
 }
 
-// Pink at first.
+// The noise is pink at first.
 ComfortNoise::ComfortNoise() {
   for (int k = 0; k < kBins; ++k) {
     const int root = std::max(kBins - k, 34);

@@ -18,17 +18,17 @@ using GainsQ14 = std::array<int16_t, kBins>;
 
 struct Spectrum {
   void Scale(const GainsQ14& gains);
-  // What takes the values out of their format.
+  // Returns the factor that takes the values out of their format.
   float unit() const { return 1.0f / static_cast<float>(1 << q); }
 
-  // With the sign of the floating-point transform.
+  // The imaginary parts have the sign of the floating-point transform.
   std::array<int16_t, kBins> re = {};
   std::array<int16_t, kBins> im = {};
   std::array<uint16_t, kBins> magnitudes = {};
   int q = 0;
 };
 
-// Of a stream's last two blocks.
+// Gives the spectrum of a stream's last two blocks.
 class Analyzer {
  public:
   Spectrum TimeToFrequencyDomain(const Block& block);
@@ -37,7 +37,7 @@ class Analyzer {
   std::array<int16_t, 2 * kBlockLength> samples_ = {};
 };
 
-// A block late.
+// Turns spectra back into blocks, one block late.
 class Synthesizer {
  public:
   Block Synthesize(const Spectrum& spectrum);

@@ -45,7 +45,7 @@ class EchoControlMobileImpl
   std::atomic<bool> comfort_noise_ = true;
   std::atomic<int> echo_state_ = 0;
   std::optional<std::array<uint8_t, echo_path_size_bytes()>> given_echo_path_;
-  // For each controller, of the top band at 48 kHz, which it doesn't take.
+  // One for each controller. It delays the top band at 48 kHz, which the controller doesn't take.
   std::vector<BandDelay<VrtcAecm_kDelay>> delays_;
 };
 

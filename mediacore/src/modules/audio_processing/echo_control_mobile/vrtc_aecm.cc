@@ -94,7 +94,7 @@ struct MobileEchoInstance : CoreStatus {
     MobileEchoConfig config = {};
     bool in_startup = true;
     StartDepth start_depth = {};
-    // Used again when nothing new has been played.
+    // These frames are used again when nothing new has been played.
     std::array<int16_t, kFrameLength> last_far[2] = {};
     uint16_t balance = 0;  // played less captured frames
   };

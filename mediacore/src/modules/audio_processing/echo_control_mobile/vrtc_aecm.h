@@ -26,7 +26,7 @@ int VrtcAecm_Free(MobileEchoInstance* aecm);
 // Starts anew with the default configuration.
 int VrtcAecm_Init(MobileEchoInstance* aecm, int sample_rate_hz);
 int VrtcAecm_set_config(MobileEchoInstance* aecm, MobileEchoConfig config);
-// All but the magic id.
+// Gives everything but the magic id.
 int VrtcAecm_get_config(MobileEchoInstance* aecm, MobileEchoConfig* config);
 
 // Nothing depends on the played high band; it may be null.

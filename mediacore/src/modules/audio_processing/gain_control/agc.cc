@@ -21,7 +21,7 @@ const auto kHistBinCenters = [] {
   return centers;
 }();
 
-// The one whose centre is nearest.
+// Returns the bin whose centre is nearest.
 int BinOf(double rms) {
   const auto above = std::upper_bound(kHistBinCenters.begin() + 1, kHistBinCenters.end() - 1, rms);
   return static_cast<int>(above - kHistBinCenters.begin()) - (rms > (above[-1] + above[0]) / 2 ? 0 : 1);

@@ -20,7 +20,8 @@ double Dbfs2Loudness(double dbfs);
 class Histogram {
  public:
   static std::unique_ptr<Histogram> Create() { return Create(0); }
-  // Of the last `window` chunks, without bursts of up to seven; 0 is of all chunks. Null if it is negative.
+  // Covers the last `window` chunks without bursts of up to seven, or with 0 all chunks. Returns null if
+  // `window` is negative.
   static std::unique_ptr<Histogram> Create(int window);
 
   void Update(double rms, double activity_probability);
@@ -55,15 +56,15 @@ class Agc {
  public:
   virtual ~Agc() = default;
 
-  // The part of the samples that clip.
+  // Returns the part of the samples that clip.
   virtual float AnalyzePreproc(std::span<const int16_t> audio);
-  // 10 ms. Returns 0.
+  // Takes 10 ms. Returns 0.
   virtual int Process(std::span<const int16_t> audio, int sample_rate_hz);
-  // By how much the voice is too quiet. False until a second with enough of it has passed since the last
-  // answer.
+  // Gives by how much the voice is too quiet. Returns false until a second with enough of it has passed since
+  // the last answer.
   virtual bool GetRmsErrorDb(int* error);
   virtual void Reset() { histogram_->Reset(); }
-  // -99 to -1. Returns 0 or -1.
+  // The level is -99 to -1. Returns 0 or -1.
   virtual int set_target_level_dbfs(int level);
   virtual int target_level_dbfs() const { return target_level_dbfs_; }
   virtual float voice_probability() const { return static_cast<float>(vad_.last_voice_probability()); }

@@ -130,7 +130,7 @@ std::optional<int> AgcManagerDirect::ReadVolume(bool accepts_zero) {
   return volume < 0 || volume > kMaxLevel ? std::nullopt : std::optional(volume);
 }
 
-// Who starts a call wants to be heard; later, a level of 0 is the user's wish.
+// A user who starts a call wants to be heard; later, a level of 0 is the user's wish.
 void AgcManagerDirect::CheckVolumeAndReset() {
   const std::optional<int> volume = ReadVolume(in_startup_);
   if (!volume) return;

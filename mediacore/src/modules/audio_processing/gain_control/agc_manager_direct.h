@@ -21,11 +21,11 @@ class AgcManagerDirect {
   AgcManagerDirect(std::unique_ptr<Agc> agc, GainControl& gain_control, VolumeCallbacks& volume,
                    int startup_min_level);
 
-  // Sets the gain control up. Only the first success does anything. 0 or -1.
+  // Sets the gain control up. Only the first success does anything. Returns 0 or -1.
   int Initialize();
   // Looks for clipping in the frame as it was captured.
   void AnalyzePreProcess(const int16_t* const* channels, int num_channels, int samples_per_channel);
-  // 10 ms, without echo and noise.
+  // Takes 10 ms of sound without echo and noise.
   void Process(std::span<const int16_t> audio, int sample_rate_hz);
   void SetCaptureMuted(bool muted);
   float voice_probability() const { return agc_->voice_probability(); }
@@ -36,7 +36,7 @@ class AgcManagerDirect {
   static constexpr int kMaxCompressionGain = 12;
   static constexpr int kClippedWaitFrames = 300;
 
-  // None for one that can't be worked with.
+  // Returns nothing for a level that can't be worked with.
   std::optional<int> ReadVolume(bool accepts_zero);
   void CheckVolumeAndReset();
   void SetLevel(int new_level);

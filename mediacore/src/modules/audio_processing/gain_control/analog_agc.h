@@ -20,7 +20,7 @@ class SpeechEnergy {
  public:
   SpeechEnergy();
 
-  // One of a frame's five blocks.
+  // Takes one of a frame's five blocks.
   void AddBlock(int32_t energy, bool is_speech);
   // Anticipates what a change of the level will do.
   void Scale(int sixty_fourths) { long_term_ = (long_term_ >> 6) * sixty_fourths; }
@@ -31,7 +31,7 @@ class SpeechEnergy {
  private:
   std::array<int32_t, 10> history_;
   size_t oldest_ = 0;
-  int32_t sum_ = 1250;  // of an eighth of each
+  int32_t sum_ = 1250;  // of the history's entries, each divided by 8
   int32_t short_term_ = 16284;
   int32_t short_term_max_ = 0;
   int32_t long_term_;
@@ -48,12 +48,13 @@ class MicrophoneLevelControl {
   int Propose(int device_level, const MicrophoneFrame& frame, const AgcVadState& vad, bool has_echo,
               bool& is_saturated);
 
-  // The level goes on for a quarter of the range beyond the device's highest; 0 to 31 for that part.
+  // The level goes on for a quarter of the range beyond the device's highest. Returns where in that part it
+  // lies, 0 to 31.
   int DigitalBoostIndex() const;
   bool is_beyond_device() const { return level_ > max_device_level_; }
   int device_level() const { return std::min(level_, max_device_level_); }
   void set_level(int level) { level_ = level; }
-  // As at the start: the narrow range of the target.
+  // Goes back to the target's narrow range, as at the start.
   void ResetTargetRange() { has_wide_target_ = false; }
 
  private:

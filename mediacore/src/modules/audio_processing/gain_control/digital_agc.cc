@@ -17,7 +17,7 @@ constexpr int kStepDbQ14 = 49321;  // 3.01 dB, from one entry of the gain table 
 constexpr int32_t kAgcHoldonGainTable[] = {1 << 20, 1 << 20, 3 << 19, 2 << 20, 3 << 20};
 constexpr int kHoldOnFrames = 100 * std::size(kAgcHoldonGainTable);
 
-// At the start of each millisecond of a frame, and at its end. Q16.
+// The gains at the start of each millisecond of a frame, and at its end, in Q16.
 using Gains = std::array<int64_t, kSubframes + 1>;
 
 // A positive value by its leading zeros and the 12 bits after its leading one.
@@ -32,7 +32,7 @@ struct Magnitude {
   int fraction;
 };
 
-// Of the band from about 400 Hz to 2 kHz.
+// Returns the level of the band from about 400 Hz to 2 kHz.
 int FrameLevelDb(AgcVadState& vad, std::span<const int16_t> frame) {
   int16_t at_8khz[80];
   const size_t step = frame.size() / std::size(at_8khz);
@@ -177,7 +177,7 @@ int VrtcAgc_CalculateGainTable(AgcGainTable& table, int compression_gain_db, int
   for (int i = 0; i < std::ssize(table); ++i) {
     const int level = range * kOneQ14 - (2 * (i - 1) * kStepDbQ14 + 1) / 3;
     const int64_t numerator = max_gain * knee_at_full_scale * 64 - Knee(level) * range;
-    // Twentieths of dB, Q14.
+    // These are in twentieths of a dB, Q14.
     const int64_t compressed =
         std::llround(256.0 * static_cast<double>(numerator) / (20.0 * knee_at_full_scale));
     const int64_t limited = ((i - 1) * kStepDbQ14 - target_level_dbfs * kOneQ14 + 10) / 20;

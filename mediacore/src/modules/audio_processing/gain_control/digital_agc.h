@@ -48,8 +48,8 @@ struct DigitalAgcState {
   int previous_gate = 0;
   AgcVadState near_vad;
   AgcVadState far_vad;
-  int frame_count = 0;  // as far as the gain is held down
+  int frame_count = 0;  // counted only while the gain is held down at the start
 };
 
-// In place. While `is_low_level`, the gain doesn't rise.
+// Works in place. While `is_low_level`, the gain doesn't rise.
 void VrtcAgc_ProcessDigital(DigitalAgcState& agc, std::span<int16_t> frame, bool is_low_level);

@@ -33,17 +33,17 @@ class GainControlImpl : public Component<GainControl, AnalogAgcState, VrtcAgc_Cr
 
   int Initialize() override;
   int ProcessRenderAudio(AudioBuffer& audio);
-  // Before the other stages, and after them.
+  // The first runs before the other stages, the second after them.
   int AnalyzeCaptureAudio(AudioBuffer& audio);
   int ProcessCaptureAudio(AudioBuffer& audio);
 
-  // For what is played. These work also while the stage is off.
+  // These are for what is played, and work also while the stage is off.
 
   // Attenuates a mono frame as the device and its routing need it. Takes no lock.
   void ProcessRenderFrame(AudioFrame& frame) const;
   // A ratio of 1 or less is ignored.
   void SetCompressionParameters(float ratio);
-  // Of the first channel. Fails before there has been a ratio.
+  // Compresses the first channel. Fails before there has been a ratio.
   int ProcessCompressAudio(AudioBuffer& audio);
 
  private:
@@ -51,7 +51,7 @@ class GainControlImpl : public Component<GainControl, AnalogAgcState, VrtcAgc_Cr
   int ConfigureHandle(AnalogAgcState* agc) const override;
   int num_handles_required() const override { return apm_.num_output_channels(); }
 
-  // What is in the sound isn't the near talker's voice.
+  // Whether what is in the sound isn't the near talker's voice.
   bool HasEchoOrInterference() const;
 
   std::atomic<AgcModes> mode_ = kAgcAdaptiveAnalog;

@@ -31,13 +31,13 @@ const auto kGainTableAnalog = PowersOfTen<32>(4096, 0, 1 / 62.0);               
 const auto kGainTableVirtualMic = PowersOfTen<128>(1024, 1.5 / 128, 1.5 / 128);  // up to 30 dB
 const auto kSuppressionTableVirtualMic = PowersOfTen<128>(1024, 0, -1 / 127.0);  // down to -20 dB
 
-// Q10.
+// Returns the gain in Q10.
 int VirtualGain(int level) {
   return level > kUnityLevel ? kGainTableVirtualMic[level - kUnityLevel - 1]
                              : kSuppressionTableVirtualMic[kUnityLevel - level];
 }
 
-// Too quiet, or too much like hum or hiss, to set the level by.
+// Whether the sound is too quiet, or too much like hum or hiss, to set the level by.
 bool IsLowLevel(std::span<const int16_t> samples, int energy_limit) {
   int energy = 0;
   int crossings = 0;

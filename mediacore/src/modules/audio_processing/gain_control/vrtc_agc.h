@@ -29,15 +29,16 @@ int VrtcAgc_Free(AnalogAgcState* agc);
 int VrtcAgc_Init(AnalogAgcState* agc, int min_level, int max_level, int mode, int sample_rate_hz);
 int VrtcAgc_set_config(AnalogAgcState* agc, AgcConfiguration config);
 int VrtcAgc_get_config(AnalogAgcState* agc, AgcConfiguration* config);
-// The last AgcError.
+// Returns the last AgcError.
 int VrtcAgc_get_error_code(const AnalogAgcState* agc);
 
-// What is played, so that its echo doesn't count as speech.
+// Takes what is played, so that its echo doesn't count as speech.
 int VrtcAgc_AddFarend(AnalogAgcState* agc, const int16_t* samples, int length);
-// Measures the frame, after raising it where the device's highest level isn't enough. At 32 kHz, 10 ms only.
+// Measures the frame, after raising it where the device's highest level isn't enough. At 32 kHz it takes 10
+// ms only.
 int VrtcAgc_AddMic(AnalogAgcState* agc, int16_t* low, int16_t* high, int length);
-// The same after scaling the frame as a microphone at `virtual_level` would, which starts at 127 whenever the
-// device's level changes.
+// Does the same after scaling the frame as a microphone at `virtual_level` would, which starts at 127
+// whenever the device's level changes.
 int VrtcAgc_VirtualMic(AnalogAgcState* agc, int16_t* low, int16_t* high, int length, int device_level,
                        int* virtual_level);
 // Compresses the low band and proposes a level; it doesn't rise while there is echo. May work in place. The

@@ -18,7 +18,7 @@ class PowerEstimator {
  public:
   PowerEstimator(size_t bins, float decay) : power_(bins), decay_(decay) {}
 
-  // Real or complex values.
+  // The values are real or complex.
   template <typename T>
   void Step(const T* values) {
     const float decay = steps_ < kInitialSteps ? kInitialDecay : decay_;
@@ -53,11 +53,11 @@ class IntelligibilityEnhancer : public LappedTransform::Callback {
   // The compressor's ratio, 1 to 8.
   float intensity() const { return compression_ratio_; }
 
-  // The magnitudes of the room's noise, as many as the constructor was told.
+  // Takes the magnitudes of the room's noise, as many as the constructor was told.
   void SetCaptureNoiseEstimate(std::span<const float> noise);
   // Analyses 10 ms of the first channel, on the scale of 16 bits. Changes nothing.
   void ProcessRenderAudio(float* const* audio, int sample_rate_hz, size_t num_channels);
-  // 10 ms of one channel at any rate, in place and 10 ms late.
+  // Compresses 10 ms of one channel at any rate, in place and 10 ms late.
   void CompressRenderAudio(std::span<int16_t> samples) { compressor_.ProcessBlock(samples); }
 
   void ProcessAudioBlock(const std::complex<float>* const* in, size_t num_in_channels, size_t frames,

@@ -11,11 +11,11 @@ constexpr int kMaxBlockLength = 160;
 constexpr int kMaxAnalysisLength = 256;
 constexpr int kMaxBins = kMaxAnalysisLength / 2 + 1;
 
-// So long, a model of white or pink noise helps out.
+// For so many blocks a model of white or pink noise helps out.
 constexpr int kModelBlocks = 50;
-// From here on, the quantiles have settled.
+// After so many blocks the quantiles have settled.
 constexpr int kSettledBlocks = 200;
-// The pink model leaves out the bins below.
+// The model of pink noise leaves out the bins below this one.
 constexpr int kFirstPinkBin = 5;
 
 template <typename T>
@@ -35,12 +35,12 @@ class FeatureHistogram {
     int64_t sum_of_squares = 0;
   };
 
-  // One that lies outside is left out.
+  // Leaves out a value that lies outside the bins.
   void Add(int64_t bin) {
     if (bin >= 0 && bin < std::ssize(counts_)) ++counts_[bin];
   }
 
-  // The highest bin, joined with the second if that is nearer than `bins` and more than half as high.
+  // Returns the highest bin, joined with the second if that is nearer than `bins` and more than half as high.
   Peak MainPeak(int bins) const {
     Peak first, second;
     for (int i = 0; i < std::ssize(counts_); ++i) {

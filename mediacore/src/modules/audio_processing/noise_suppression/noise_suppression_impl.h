@@ -24,7 +24,8 @@ class NoiseSuppressionImpl : public Component<NoiseSuppression, NsxInstance, Vrt
   uint8_t background_noise() const override;
 
   int Initialize() override;
-  // A stage serves one of the two. Without `keeps_level`, and on the high band, it becomes moderate.
+  // A stage is used for only one of these. Without `keeps_level`, and on the high band, its level becomes
+  // moderate.
   int ProcessCaptureAudio(AudioBuffer& audio, bool keeps_level);
   int ProcessHBCaptureAudio(AudioBuffer& audio);
 

@@ -20,7 +20,7 @@ int64_t BinOf(float value, float bin_size) {
   return static_cast<int64_t>(std::floor(std::clamp(value / bin_size, -1.0f, 1e6f)));
 }
 
-// From 0 for sure noise to 1 for sure speech; twice as steep on the side of the pauses.
+// Goes from 0 for sure noise to 1 for sure speech, twice as steep on the side of the pauses.
 float Indicator(float towards_speech) {
   return (std::tanh((towards_speech < 0 ? 8 : 4) * towards_speech) + 1) / 2;
 }

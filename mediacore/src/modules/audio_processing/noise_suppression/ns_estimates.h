@@ -7,10 +7,10 @@
 
 namespace VoctaRTC::ns {
 
-// Keeps a quotient finite.
+// Added to a divisor, this keeps the quotient finite.
 constexpr float kTiny = 0.0001f;
 
-// All at least 1.
+// All values are at least 1.
 using Magnitudes = std::span<const float>;
 
 class QuantileNoise {
@@ -35,7 +35,7 @@ class StartupModel {
 
   // Fits the model to one more block, and blends it into the noise.
   void Blend(Magnitudes magnitudes, float overdrive, int block_index, PerBin<float>& noise);
-  // As of the last block that was fitted.
+  // The gains of the last block that was fitted.
   const PerBin<float>& gains() const { return gains_; }
 
  private:
@@ -50,7 +50,7 @@ class StartupModel {
 
 class SpeechModel {
  public:
-  // Both are of speech to noise.
+  // Both are ratios of speech to noise.
   struct Snr {
     PerBin<float> posterior;
     PerBin<float> prior;
@@ -58,7 +58,7 @@ class SpeechModel {
 
   SpeechModel() { log_lrt_.fill(0.5f); }
 
-  // The probability of each bin that it holds speech. `energy` is the mean square of a bin.
+  // Returns the probability of each bin that it holds speech. `energy` is the mean square of a bin.
   PerBin<float> Judge(Magnitudes magnitudes, float energy, const Snr& snr, int block_index);
   float prior_speech() const { return prior_speech_; }
 
@@ -87,7 +87,7 @@ class SpeechModel {
   float prior_speech_ = 0.5f;
 };
 
-// Below it, a bin counts as a pause.
+// Below this probability of speech, a bin counts as a pause.
 constexpr float kPauseProbability = 0.2f;
 
 }  // namespace VoctaRTC::ns

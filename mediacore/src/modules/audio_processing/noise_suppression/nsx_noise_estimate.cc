@@ -9,7 +9,7 @@ namespace {
 
 constexpr int kLog2OfEQ13 = 11819;
 
-// log2, Q12.
+// log2 of each bin's number, Q12.
 const auto kLogIndex = [] {
   PerBin<int> table = {};
   for (int i = 1; i < kMaxBins; ++i) table[i] = static_cast<int>(std::lround(4096 * std::log2(i)));
@@ -25,7 +25,7 @@ struct FitConstants {
 constexpr FitConstants kNarrowbandFit = {9325, 5875, 3198};
 constexpr FitConstants kWidebandFit = {22770, 16929, 18469};
 
-// 1 / (count + 1), Q15.
+// Returns 1 / (count + 1) in Q15.
 int CounterDiv(int count) { return std::min((65536 / (count + 1) + 1) / 2, 32767); }
 
 }  // namespace
@@ -120,7 +120,7 @@ void StartupModel::FitPinkNoise(const Magnitudes& magnitudes) {
     sum += magnitudes.log2[k];
     products += (kLogIndex[k] * magnitudes.log2[k]) >> 3;
   }
-  // So that the sum, in Q9, fits 16 bits.
+  // The shift makes the sum, in Q9, fit 16 bits.
   const int shift = std::max(spl::BitSize(sum) - 15, 0);
   const int64_t short_sum = (2 * sum) >> shift;
   const int determinant = fit.determinant >> shift;

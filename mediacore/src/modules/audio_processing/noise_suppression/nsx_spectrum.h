@@ -44,17 +44,17 @@ struct NoiseSpectrum {
 struct Policy {
   int overdrive;   // Q8
   int gain_floor;  // Q14
-  // By the energy that a pause has kept, Q8: what it gets on top, Q13. Null for no gain map.
+  // A further gain for pauses (Q13), by the part of its energy that a block has kept (Q8). Null means none.
   const std::array<int16_t, 257>* pause_gains;
 };
 
-// Left for a positive shift, else right.
+// Shifts left for a positive shift, else right.
 VRTC_INLINE int64_t Shifted(int64_t value, int shift) {
   return (value * (int64_t{1} << std::max(shift, 0))) >> std::max(-shift, 0);
 }
 
-// The quotient, rounded down and at most kMaxSnr, which is also that of a division by 0. Both are below 2^53
-// or far beyond the limit, so doubles give it exactly, and give several at once.
+// Returns the quotient, rounded down and at most kMaxSnr, which is also the result of a division by 0. Both
+// are below 2^53 or far beyond the limit, so doubles give it exactly, and give several at once.
 VRTC_INLINE uint32_t LimitedQuotient(double numerator, double denominator) {
   return static_cast<int32_t>(std::min<double>(kMaxSnr, numerator / denominator));
 }
@@ -65,14 +65,14 @@ inline const auto VrtcNsx_kLogTableFrac = [] {
   return table;
 }();
 
-// 0 for 0.
+// The logarithm of 0 counts as 0.
 inline int Log2Q8(uint32_t value) {
   const int zeros = std::countl_zero(value | 1);
   return ((31 - zeros) << 8) + VrtcNsx_kLogTableFrac[(value << zeros >> 23) & 0xFF];
 }
 
-// 2 to the power of a value in Q11, by two straight lines between the whole powers; 0 unless the value is
-// positive.
+// Returns 2 to the power of a value in Q11, by two straight lines between the whole powers; 0 unless the
+// value is positive.
 inline uint32_t Pow2OfQ11(int exponent) {
   if (exponent <= 0) return 0;
   const int fraction = exponent & (kOneQ11 - 1);

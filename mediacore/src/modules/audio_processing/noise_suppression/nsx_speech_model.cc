@@ -18,8 +18,8 @@ constexpr int kPauseProbability = 205;  // 0.8 in Q8
 constexpr int kIndicatorTable[] = {0,    2017, 3809, 5227, 6258, 6963, 7424, 7718, 7901,
                                    8014, 8084, 8126, 8152, 8168, 8177, 8183, 8187};
 
-// From 0 for sure noise to 1 for sure speech, Q14. The distance from the threshold is in steps of the table,
-// Q14.
+// Goes from 0 for sure noise to 1 for sure speech, Q14. The distance from the threshold is in steps of the
+// table, Q14.
 int Indicator(bool on_speech_side, int64_t distance) {
   const int64_t step = distance >> 14;
   int deviation = kOneQ14 / 2;
@@ -30,7 +30,8 @@ int Indicator(bool on_speech_side, int64_t distance) {
   return kOneQ14 / 2 + (on_speech_side ? deviation : -deviation);
 }
 
-// Of a value in Q11 from 1 to 2^13; Q12. A float holds such a value exactly, and has it normalised.
+// Returns in Q12 the logarithm of a value in Q11, from 1 to 2^13. A float holds such a value exactly, and has
+// it normalised.
 VRTC_INLINE int32_t NaturalLog(uint32_t value) {
   const auto bits = std::bit_cast<int32_t>(static_cast<float>(static_cast<int32_t>(value)));
   const int32_t fraction = (bits >> 11) & 0xFFF;
@@ -39,7 +40,7 @@ VRTC_INLINE int32_t NaturalLog(uint32_t value) {
   return (log2 * 178) >> 8;  // times ln 2
 }
 
-// Of a value in Q12 below 16; Q8.
+// Returns in Q8 the exponential of a value in Q12, below 16.
 VRTC_INLINE int32_t Exp(int32_t value) {
   const int32_t log2 = (value * 23637) >> 14;  // over ln 2
   const int32_t whole = std::max(log2 >> 12, -8);
@@ -133,9 +134,9 @@ void SpeechModel::RenewEnergyAverage() {
 
 void SpeechModel::Refit() {
   const auto [low_count, low_sum, sum, sum_of_squares] = histograms_.lrt.moments();
-  // Then there was nothing but noise: the ratio's spread, nearly its variance, was below 0.05.
+  // A steady ratio means that there was nothing but noise: its spread, nearly its variance, was below 0.05.
   const bool is_steady = sum_of_squares * low_count - low_sum * sum < 10240 * low_count;
-  // 1.2 times the mean of the low ratios, unless that is above 1.
+  // The threshold is 1.2 times the mean of the low ratios, unless that is above 1.
   lrt_threshold_ = limits_.lrt_max;
   if (!is_steady && low_count > 0 && 6 * low_sum <= 100 * low_count) {
     lrt_threshold_ = static_cast<int>(std::clamp<int64_t>(((6 * low_sum) << (9 + stages_)) / low_count / 25,
@@ -144,24 +145,25 @@ void SpeechModel::Refit() {
 
   const FeatureHistogram::Peak flatness = histograms_.flatness.MainPeak(kPeakDistance);
   uses_flatness_ = flatness.weight >= kMinPeakWeight && flatness.position >= 24;  // a flatness of 0.6
-  // 0.09 of the usual flatness. Hardly any speech is below that, so this feature speaks for a pause. At 0.9
-  // noisy speech would be up to 2 dB clearer, but pauses would keep up to 3 dB more of the noise.
+  // The threshold is 0.09 of the usual flatness. Hardly any speech is below that, so this feature speaks for
+  // a pause. At 0.9 noisy speech would be up to 2 dB clearer, but pauses would keep up to 3 dB more of the
+  // noise.
   if (uses_flatness_) flatness_threshold_ = std::clamp(922 * flatness.position, 4096, 38912);
 
   const FeatureHistogram::Peak difference = histograms_.difference.MainPeak(kPeakDistance);
   uses_difference_ = !is_steady && difference.weight >= kMinPeakWeight;
-  // 0.3 of the usual difference.
+  // The threshold is 0.3 of the usual difference.
   if (!is_steady) difference_threshold_ = std::clamp(6 * difference.position, 16, 100);
   histograms_ = {};
 }
 
-// Returns their sum.
+// Returns the sum of the ratios' logarithms.
 int64_t SpeechModel::UpdateLikelihoodRatios(const Snr& snr, int bins) {
   const int64_t sum = Vectorized([&, bins] {
     int32_t sum = 0;
     for (int k = 0; k < bins; ++k) {
       const auto posterior = static_cast<int32_t>(snr.posterior[k]);
-      // In Q11, and so half of itself in Q12: the average goes half the way.
+      // This is in Q11, and so half of itself in Q12: the average goes half the way.
       const int32_t bessel =
           posterior - LimitedQuotient(2048.0 * posterior, static_cast<int32_t>(snr.prior[k]));
       sum += log_lrt_[k] += bessel - (NaturalLog(snr.prior[k]) + log_lrt_[k]) / 2;

@@ -9,7 +9,7 @@ namespace VoctaRTC::nsx {
 // blocks it learns which of them tell something, and where their thresholds lie.
 class SpeechModel {
  public:
-  // Both Q11 and at least 1.
+  // Both are in Q11 and at least 1.
   struct Snr {
     PerBin<uint32_t> posterior;  // magnitude to noise
     PerBin<uint32_t> prior;      // 1 + 2 times speech to noise
@@ -17,9 +17,9 @@ class SpeechModel {
 
   explicit SpeechModel(int stages);
 
-  // The probability of each bin that it holds no speech, Q8.
+  // Returns the probability of each bin that it holds no speech, in Q8.
   PerBin<int32_t> SpeechNoiseProb(const Magnitudes& magnitudes, const Snr& snr, int block_index);
-  // Of a block as a whole, Q14.
+  // The probability that a block as a whole holds no speech, in Q14.
   int prior_non_speech() const { return prior_non_speech_; }
 
  private:

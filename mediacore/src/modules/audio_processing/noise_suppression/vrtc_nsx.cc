@@ -26,7 +26,7 @@ constexpr Samples WindowQ14(int length, int ramp) {
 constexpr Samples kBlocks80w128x = WindowQ14(128, 48);
 constexpr Samples kBlocks160w256x = WindowQ14(256, 96);
 
-// By the amplitude that the gains have left of a block.
+// Makes a table of a gain by the part of a block's amplitude that has been left.
 GainMap MapOf(auto gain) {
   GainMap map;
   for (int i = 0; i < std::ssize(map); ++i) map[i] = static_cast<int16_t>(8192 * gain(std::sqrt(i / 256.0)));
@@ -130,7 +130,7 @@ int64_t Suppressor::Energy(const Samples& block) const {
   return energy << scale;
 }
 
-// False for a block of zeros.
+// Returns false for a block of zeros.
 bool Suppressor::DataAnalysis() {
   Samples block;
   for (int i = 0; i < length_; ++i)
@@ -231,7 +231,7 @@ void Suppressor::ComputeWienerGains() {
   });
 }
 
-// Over 500 Hz to 6 kHz.
+// The figures cover 500 Hz to 6 kHz.
 void Suppressor::UpdateFigures() {
   const float noise_scale = std::ldexp(1.0f, -noise.q);
   const float magnitude_scale = std::ldexp(1.0f, -magnitudes_.q());
@@ -280,7 +280,7 @@ void Suppressor::DataSynthesis() {
   });
 }
 
-// For the whole block, Q13: more for speech, less for a pause.
+// Returns the gain for the whole block, Q13: more for speech, less for a pause.
 int Suppressor::MappedGain(const Samples& block) const {
   if (policy.pause_gains == nullptr || block_index_ <= kSettledBlocks || input_energy_ == 0) return 8192;
   const int64_t kept = std::min<int64_t>((256 * Energy(block) + input_energy_ / 2) / input_energy_, 256);
@@ -288,7 +288,7 @@ int Suppressor::MappedGain(const Samples& block) const {
   return ((kFactor1Table[kept] * (kOneQ14 - pause)) >> 14) + (((*policy.pause_gains)[kept] * pause) >> 14);
 }
 
-// About the mean of the gains.
+// Returns about the mean of the gains.
 int Suppressor::HighBandGain() const {
   int sum = 0;
   for (const int gain : gains_) sum += gain - ((gain * 32513 + 32767) >> 15);

@@ -18,7 +18,7 @@ class Compressor {
   Compressor(float ratio, Range range);
 
   void SetCompressionRatio(float ratio);
-  // 10 ms of mono, in place.
+  // Works on 10 ms of mono, in place.
   void ProcessBlock(std::span<int16_t> samples);
 
  private:

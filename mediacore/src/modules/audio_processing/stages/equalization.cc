@@ -10,7 +10,7 @@ namespace {
 
 constexpr float kBandHz[] = {31, 62, 125, 250, 500, 1000, 2000, 4000, 8000, 16000};
 
-// For 32 kHz; each halving of the rate drops the first.
+// The coefficients for 32 kHz; each halving of the rate drops the first.
 constexpr float kWarpCoef32k[] = {-0.994140625f,  -0.98828125f, -0.9755859375f,
                                   -0.9521484375f, -0.90625f,    -0.8203125f,
                                   -0.66796875f,   -0.4140625f,  0,

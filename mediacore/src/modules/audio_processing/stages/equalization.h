@@ -57,7 +57,7 @@ class Equalization {
   void ReInitialize(int sample_rate_hz);
   void Enable(bool enable);
 
-  // The first band whose frequency is higher.
+  // Returns the first band whose frequency is higher.
   static int MapFrequencySubband(float hz);
   void IncreaseSubbandSuppression(int band);
   // Changes the first channel.

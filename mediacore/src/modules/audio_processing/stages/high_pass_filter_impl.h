@@ -15,7 +15,7 @@ class HighPassSection {
   void Filter(std::span<int16_t> samples);
 
  private:
-  // Q12. The feedback coefficients have their sign turned.
+  // All are in Q12. The feedback coefficients have their sign turned.
   struct Coefficients {
     int32_t b0, b1, b2, a1, a2;
   };

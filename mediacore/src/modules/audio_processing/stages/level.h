@@ -9,13 +9,13 @@ namespace VoctaRTC {
 class Level {
  public:
   void Process(std::span<const int16_t> samples, bool is_voice);
-  // Counts as so many samples of silence.
+  // Counts `count` samples as silence.
   void ProcessMuted(int count) { sample_count_ += count; }
-  // From 0 to 127, which is full scale; 0 when nothing counted. Starts anew.
+  // Returns 0 to 127, which is full scale, or 0 when nothing counted. Starts anew.
   int RMS();
 
  private:
-  // Wide enough for one that nobody ever reads.
+  // These don't overflow even if nobody ever reads the level.
   double sum_square_ = 0;
   int64_t sample_count_ = 0;
 };

@@ -29,7 +29,7 @@ Signal Buzz(size_t length);
 Signal Delayed(const Signal& signal, size_t samples, double gain = 1);
 Signal Sum(Signal first, const Signal& second);
 
-// Of the samples from `start` on.
+// Both measure the samples from `start` on.
 double Dbfs(std::span<const int16_t> signal, size_t start = 0);
 inline double GainDb(const Signal& in, const Signal& out, size_t start = 0) {
   return Dbfs(out, start) - Dbfs(in, start);
@@ -40,7 +40,7 @@ Signal InPieces(Signal signal, size_t length, const std::function<void(int16_t* 
 
 AudioFrame FrameOf(std::span<const int16_t> samples, int rate, int channels = 1);
 // Captures one mono signal while the other is played, if there is one. The delay is reported as 0, and the
-// microphone follows the proposed level without getting louder. Empty after an error.
+// microphone follows the proposed level without getting louder. Returns an empty signal after an error.
 Signal Capture(AudioProcessing& apm, Signal captured, const Signal& played = {});
 // The stages of a call without a device profile.
 std::unique_ptr<AudioProcessing> AsInDefaultCall(int rate = 32000);

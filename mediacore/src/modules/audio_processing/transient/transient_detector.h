@@ -13,7 +13,7 @@ class MovingMoments {
  public:
   explicit MovingMoments(size_t length) : values_(length) {}
 
-  // After each of the values.
+  // Writes both moments as they are after each of the values.
   void CalculateMoments(std::span<const float> in, float* first, float* second);
 
  private:
@@ -28,8 +28,8 @@ class TransientDetector {
  public:
   explicit TransientDetector(int sample_rate_hz);
 
-  // For 10 ms: how sure it is of a burst in the last 30 ms, 0 to 1; -1 for another length. With a reference,
-  // only bursts count during which that is loud.
+  // Takes 10 ms, and returns how sure it is of a burst in the last 30 ms, 0 to 1; -1 for another length. With
+  // a reference, only bursts count during which that is loud.
   float Detect(std::span<const float> data, std::span<const float> reference);
   bool using_reference() const { return using_reference_; }
 

@@ -154,7 +154,7 @@ void TransientSuppressor::Restore(Channel& channel) {
     channel.output[i] += block[i] * window_[i] * 2 / static_cast<float>(length);
 }
 
-// Without a voice to spare: what exceeds the mean becomes noise of the mean's magnitude.
+// For sound without a voice to spare: turns what exceeds the mean into noise of the mean's magnitude.
 void TransientSuppressor::HardRestoration(std::span<const float> mean) {
   const float share = 1 - std::pow(1 - state_.burst, detector_->using_reference() ? 200.0f : 50.0f);
   for (size_t k = 0; k < mean.size(); ++k) {

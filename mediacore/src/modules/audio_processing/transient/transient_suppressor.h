@@ -27,8 +27,8 @@ class TransientSuppressor {
   // Changes the first channel.
   void ProcessStream(AudioBuffer& audio, float voice_probability, bool aec_enabled, bool far_end_active);
 
-  // 10 ms of each channel, one after the other, in place. Bursts are looked for in `detection_data`, or else
-  // in the first channel. The reference may be empty. Returns 0 or -1.
+  // Takes 10 ms of each channel, one after the other, and works in place. Bursts are looked for in
+  // `detection_data`, or else in the first channel. The reference may be empty. Returns 0 or -1.
   int Suppress(float* data, size_t data_length, int num_channels, const float* detection_data,
                size_t detection_length, std::span<const float> reference, float voice_probability,
                bool key_pressed);

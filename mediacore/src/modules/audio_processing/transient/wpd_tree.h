@@ -39,9 +39,9 @@ class WPDTree {
  public:
   WPDTree(size_t data_length, std::span<const float> high_pass, std::span<const float> low_pass, int levels);
 
-  // 0, or -1 for another length than the tree's.
+  // Returns 0, or -1 for another length than the tree's.
   int Update(std::span<const float> data);
-  // Null where there is none.
+  // Returns null where there is no node.
   const WPDNode* NodeAt(int level, int index) const;
 
  private:

@@ -27,7 +27,7 @@ int PoleZeroFilter::Filter(const int16_t* in, size_t length, float* out) {
     std::ranges::copy(past_output_, y);
     for (size_t n = kMaxOrder; n < kMaxOrder + count; ++n) {
       float sum = numerator_[0] * x[n];
-      // The newest output last: all else can be done while it is awaited.
+      // The newest output comes last: all else can be done while it is awaited.
       for (size_t i = order_; i >= 1; --i) sum = sum + numerator_[i] * x[n - i] - denominator_[i] * y[n - i];
       y[n] = sum;
     }

@@ -75,7 +75,8 @@ double FirstFormantHz(const float* samples) {
   return FirstDip(spectrum) * kVadSampleRateHz / kDftLength;
 }
 
-// From the four subframes of the pitch analysis to the three chunks. `previous` is the last subframe before.
+// Turns values of the pitch analysis's four subframes into values of the three chunks. `previous` is the last
+// subframe before.
 AudioFeatures::PerChunk PerChunk(const double* values, double& previous) {
   const AudioFeatures::PerChunk chunks = {(5 * values[0] + previous) / 6, (5 * values[1] + values[2]) / 6,
                                           (values[2] + values[3]) / 2};

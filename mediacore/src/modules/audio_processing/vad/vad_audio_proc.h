@@ -29,7 +29,7 @@ class VadAudioProc {
  public:
   VadAudioProc();
 
-  // 0, or -1 for another length than a chunk's.
+  // Returns 0, or -1 for another length than a chunk's.
   int ExtractFeatures(const int16_t* chunk, size_t length, AudioFeatures* features);
 
  private:

@@ -8,16 +8,16 @@ namespace VoctaRTC {
 // The last so many probabilities, and their mean. A value's age counts back from the newest, which has 0.
 class VadCircularBuffer {
  public:
-  // Null unless the size is positive.
+  // Returns null unless the size is positive.
   static std::unique_ptr<VadCircularBuffer> Create(int size);
 
   void Insert(double value);
   void Reset();
-  // 0 when empty.
+  // Returns 0 when the buffer is empty.
   double Mean() const;
   int BufferLevel() const { return level_; }
   double Oldest() const { return values_[level_ == std::ssize(values_) ? next_ : 0]; }
-  // 0, or -1 where no value has that age.
+  // Both return 0, or -1 where no value has that age.
   int Get(int age, double* value) const;
   int Set(int age, double value);
 

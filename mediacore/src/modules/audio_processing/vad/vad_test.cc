@@ -10,7 +10,7 @@ namespace {
 using namespace streams;
 using testing::ElementsAre;
 
-// After each chunk.
+// Returns the probability after each chunk.
 std::vector<double> Probabilities(const Signal& signal, int rate = 16000) {
   VoiceActivityDetector detector;
   std::vector<double> probabilities;

@@ -15,15 +15,15 @@ namespace VoctaRTC {
 // The frame detector of common_audio, over up to three chunks at a time.
 class StandaloneVad {
  public:
-  // In the most aggressive mode. Null on failure.
+  // Makes a detector in the most aggressive mode. Returns null on failure.
   static std::unique_ptr<StandaloneVad> Create();
 
-  // One chunk; a fourth drops the three before it. 0 or -1.
+  // Takes one chunk; a fourth drops the three before it. Returns 0 or -1.
   int AddAudio(const int16_t* chunk, size_t length);
   // Judges and drops the chunks: each gets 0.5 for a voice, which leaves the decision to others, or else
   // 0.01. Returns 1 or 0 likewise, or -1.
   int GetActivity(std::span<double> probabilities);
-  // 0 to 3. Returns 0 or -1.
+  // The mode is 0 to 3. Returns 0 or -1.
   int set_mode(int mode) { return VrtcVad_set_mode(vad_.get(), mode); }
 
  private:
@@ -51,13 +51,13 @@ class PitchBasedVad {
 // How likely it is that a stream holds a voice, by both detectors together.
 class VoiceActivityDetector {
  public:
-  // 10 ms. What can't be resampled or judged is logged, and leaves the last probability.
+  // Takes 10 ms. What can't be resampled or judged is logged, and leaves the last probability.
   void ProcessChunk(const int16_t* audio, size_t length, int sample_rate_hz);
 
-  // After every third chunk, of those three; else empty.
+  // After every third chunk these hold a value for each of the last three; else they are empty.
   std::span<const double> chunk_probabilities() const { return {probabilities_.data(), judged_chunks_}; }
   std::span<const double> chunk_rms() const { return {features_.rms.data(), judged_chunks_}; }
-  // 1 until there is one.
+  // Returns 1 until there is one.
   double last_voice_probability() const { return last_voice_probability_; }
 
  private:

@@ -35,7 +35,7 @@ int16_t AllpassFilterForDec32(int16_t x, const AllPassFactors& factors, AllPassS
   return x;
 }
 
-// The samples of one phase behind those that waited, of which the last wait in turn.
+// Puts the samples of one phase behind those that waited. The last of them wait in turn.
 HalfBandAhead Delayed(const int16_t* phase, std::array<int16_t, kLookahead>& waiting) {
   HalfBandAhead channel;
   std::ranges::copy(waiting, channel.begin());

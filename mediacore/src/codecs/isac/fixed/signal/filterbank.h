@@ -1,4 +1,5 @@
-// 16 kHz into two half-bands at 8 kHz and back, by all-passes on the odd and the even samples.
+// Splits sound at 16 kHz into two half-bands at 8 kHz and joins them again, by all-passes on the odd and the
+// even samples.
 #pragma once
 
 #include <span>
@@ -44,7 +45,7 @@ struct Decimator {
 inline void VrtcIsacfix_InitPreFilterbank(PreFilterbank& state) { state = {}; }
 inline void VrtcIsacfix_InitPostFilterbank(PostFilterbank& state) { state = {}; }
 
-// In place, on two channels of one length.
+// Filters two channels of one length in place.
 void VrtcIsacfix_AllpassFilter2FixDec16C(const AllPassChannel& first, const AllPassChannel& second);
 // This and the other seven hooks may be given a processor's own version; nothing here writes them.
 inline constinit auto* VoctaRtcIsacfix_AllpassFilter2FixDec16 = &VrtcIsacfix_AllpassFilter2FixDec16C;
@@ -52,10 +53,10 @@ inline constinit auto* VoctaRtcIsacfix_AllpassFilter2FixDec16 = &VrtcIsacfix_All
 // The bands are 24 samples late, and end with a preview of the next frame's first 24.
 void VrtcIsacfix_SplitAndFilter1(std::array<int16_t, kFrameLength> frame, HalfBandAhead& low,
                                  HalfBandAhead& high, PreFilterbank& state);
-// From the sum and the difference of the bands, 480 samples.
+// Writes 480 samples, made from the sum and the difference of the bands.
 void VrtcIsacfix_FilterAndCombine1(HalfBand upper, HalfBand lower, int16_t* out, PostFilterbank& state);
 
-// 240 samples into 120 of twice the amplitude.
+// Turns 240 samples into 120 of twice the amplitude.
 void VrtcIsacfix_DecimateAllpass32(const int16_t* in, Decimator& state, int16_t* out);
 
 }  // namespace isacfix

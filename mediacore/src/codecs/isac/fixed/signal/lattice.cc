@@ -32,7 +32,8 @@ struct Lattice {
   int32_t gain_q25;  // with all cosines in it
 };
 
-// In place. A stage turns the pair (f, g), which is one multiplication for the processor's 16-bit vectors.
+// Filters in place. A stage turns the pair (f, g), which is one multiplication for the processor's 16-bit
+// vectors.
 void VrtcIsacfix_FilterArLoop(auto order, const Lattice& lattice, SynthesisLatticeState& state,
                               std::span<int16_t> samples) {
   __m128i turns[kLowOrder], g[kLowOrder + 1];

@@ -13,15 +13,15 @@ inline void VrtcIsacfix_InitMaskingDec(SynthesisLatticeState& state) { state = {
 
 using LatticeLine = std::array<int32_t, kSubframeLength>;  // Q15
 
-// One stage, in place. `state` is the backward value before these.
+// Runs one stage in place. `state` is the last backward value before these.
 void VrtcIsacfix_FilterMaLoopC(int16_t sine_q15, int16_t cosine_q15, int32_t& state, LatticeLine& forward,
                                LatticeLine& backward);
 inline constinit auto* VoctaRtcIsacfix_FilterMaLoopFix = &VrtcIsacfix_FilterMaLoopC;
 
-// 240 samples from Q0 to Q9.
+// Filters 240 samples, from Q0 to Q9.
 HalfBand VrtcIsacfix_NormLatticeFilterMa(Half half, AnalysisLatticeState& state, const int16_t* in,
                                          const Filters& filters);
-// Its inverse, from Q25 to Q0. A gain of 0 lets nothing through, in either direction.
+// The inverse filter, from Q25 to Q0. A gain of 0 lets nothing through, in either direction.
 HalfBand VrtcIsacfix_NormLatticeFilterAr(Half half, SynthesisLatticeState& state, const WideHalfBand& in,
                                          const Filters& filters);
 

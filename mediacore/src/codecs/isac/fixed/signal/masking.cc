@@ -46,7 +46,7 @@ struct NoiseLevel {
   int snr_q10;
 };
 
-// From Q10 to Q14.
+// Takes Q10 and returns Q14.
 int ExpQ14(int32_t x) { return Exp2Q10(((x * 11819) >> 13) + (4 << 10)); }
 
 // Takes 40 more samples, and gives the correlations under the window.
@@ -63,7 +63,7 @@ Correlations Advance(MaskingAnalysis::Band& band, const int16_t* subframe, int o
   return wide;
 }
 
-// As if the signal had passed 1 - tilt / z: less noise at low frequencies.
+// Changes the correlations as if the signal had passed 1 - tilt / z, for less noise at low frequencies.
 Correlations Tilted(const Correlations& r, int tilt_q14) {
   const int weight_q12 = 4096 + (((tilt_q14 * tilt_q14) >> 15) >> 1);
   Correlations tilted = {};

@@ -20,10 +20,10 @@ struct MaskingAnalysis {
 
 inline void VrtcIsacfix_InitMaskingEnc(MaskingAnalysis& state) { state = {}; }
 
-// One correlation for each of `r`, from lag 0. Returns the right shift that keeps them inside 31 bits.
+// Fills `r` with correlations, from lag 0 on. Returns the right shift that keeps them inside 31 bits.
 int VrtcIsacfix_AutocorrC(std::span<int32_t> r, std::span<const int16_t> x);
-// What the polynomial, which has `bits` fraction bits, leaves of a signal with these correlations; in their
-// scale.
+// Returns the energy that the polynomial, which has `bits` fraction bits, leaves of a signal with the
+// correlations `r`, in their scale.
 int64_t VrtcIsacfix_CalculateResidualEnergyC(std::span<const int16_t> a, int bits, const int32_t* r);
 
 inline constinit auto* VoctaRtcIsacfix_AutocorrFix = &VrtcIsacfix_AutocorrC;
@@ -32,7 +32,7 @@ inline constinit auto* VoctaRtcIsacfix_CalculateResidualEnergy = &VrtcIsacfix_Ca
 // How much noise the signal hides, from 0.25 to 1 in Q14: most where it is voiced or changes fast.
 int VrtcIsacfix_GetVars(const HalfBandAhead& low, const PitchGainsQ12& pitch_gains, uint32_t& old_energy);
 
-// From the low half-band without its pitch, and the newest 240 samples of the high one.
+// Finds the filters for the low half-band without its pitch, and for the newest 240 samples of the high one.
 Filters VrtcIsacfix_GetLpcCoef(const HalfBandAhead& low, const int16_t* high, MaskingAnalysis& state,
                                int snr_q10, const PitchGainsQ12& pitch_gains);
 

@@ -8,7 +8,7 @@
 namespace isacfix {
 namespace {
 
-// In samples at 4 kHz.
+// These count samples at 4 kHz.
 constexpr int kHistory = PitchAnalysis::kHistory;
 constexpr int kHalfLength = 60;
 constexpr int kLags = 65;

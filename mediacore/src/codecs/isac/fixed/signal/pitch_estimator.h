@@ -17,10 +17,11 @@ struct PitchAnalysis {
 
 inline void VrtcIsacfix_InitPitchAnalysis(PitchAnalysis& state) { state = {}; }
 
-// Of 240 samples. A strong previous pitch draws the first lag towards it, and the first draws the second.
+// Finds the lags of 240 samples. A strong previous pitch draws the first lag towards it, and the first draws
+// the second.
 PitchLagsQ7 VrtcIsacfix_InitialPitch(const int16_t* in, PitchAnalysis& state);
 
-// Of the newest 240 samples. `remainder` gets all 264 without their pitch.
+// Finds the pitch of the newest 240 samples. `remainder` gets all 264 without their pitch.
 Pitch VrtcIsacfix_PitchAnalysis(const HalfBandAhead& low, HalfBandAhead& remainder, PitchAnalysis& state);
 
 }  // namespace isacfix

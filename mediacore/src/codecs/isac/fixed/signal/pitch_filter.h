@@ -23,11 +23,11 @@ enum PitchFilterMode {
   kPostFilter = 4,      // with gains 1.3 times as strong
 };
 
-// 240 samples; may work in place.
+// Filters 240 samples, in place if `out` is `in`.
 void VrtcIsacfix_PitchFilter(const int16_t* in, int16_t* out, IsacFixPitchFilterState& state, Pitch pitch,
                              PitchFilterMode mode);
 
-// The gains, 0 to 0.45, with which these lags predict 240 samples best. The state is one of its own.
+// The gains, 0 to 0.45, with which these lags predict 240 samples best. `state` is used for nothing else.
 PitchGainsQ12 VrtcIsacfix_PitchFilterGains(const int16_t* in, IsacFixPitchFilterState& state,
                                            const PitchLagsQ7& lags);
 

@@ -15,7 +15,7 @@ constexpr int16_t kRootQ11 = 31727;
 using Wide = Complex<int32_t>;
 using WideValues = std::array<Wide, kBandLength>;
 
-// Times cosine + i sine, which are in Q14.
+// Returns `x` times cosine + i sine, which are in Q14.
 Wide Rotated(Wide x, int16_t cosine, int16_t sine) {
   return {spl::WrapSub(Mul16x32(cosine, x.re, 14), Mul16x32(sine, x.im, 14)),
           spl::WrapAdd(Mul16x32(sine, x.re, 14), Mul16x32(cosine, x.im, 14))};

@@ -9,12 +9,12 @@ namespace isacfix {
 
 using FftValues = std::array<Complex<int16_t>, kBandLength>;
 
-// In place and unscaled; the direction is -1 forward and 1 backward.
+// Transforms in place and unscaled; the direction is -1 forward and 1 backward.
 void VrtcIsacfix_FftRadix16Fastest(FftValues& values, int direction);
 
-// From Q9.
+// The half-bands are in Q9.
 Spectrum VrtcIsacfix_Time2SpecC(const HalfBand& low, const HalfBand& high);
-// To Q16.
+// The half-bands are in Q16.
 void VrtcIsacfix_Spec2TimeC(const Spectrum& spectrum, WideHalfBand& low, WideHalfBand& high);
 
 inline constinit auto* VoctaRtcIsacfix_Time2Spec = &VrtcIsacfix_Time2SpecC;

@@ -47,7 +47,7 @@ Pitch CodePitch(IsacLowerBandEncoder& encoder, const HalfBands& bands, FrameSymb
   return pitch;
 }
 
-// Returns them quantised.
+// Returns the gains as they were quantised.
 GainValues CodeGains(IsacStoredEncoding::Slot& slot, IsacBitStream& stream) {
   GainValues gains = slot.gains;
   slot.symbols.gains = VrtcIsac_EncodeLpcGainLb(gains, stream);

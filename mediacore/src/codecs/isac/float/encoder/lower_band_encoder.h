@@ -1,4 +1,5 @@
-// 0 to 8 kHz: takes the pitch and the formants out of two half-bands and codes the spectrum of what is left.
+// Encodes 0 to 8 kHz: takes the pitch and the formants out of two half-bands and codes the spectrum of what
+// is left.
 #pragma once
 
 #include "codecs/isac/float/encoder/masking.h"

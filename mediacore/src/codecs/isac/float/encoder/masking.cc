@@ -51,7 +51,7 @@ double Gain(const Polynomial& a, const Correlations& r, int order, double noise_
   return noise_target / (std::sqrt(std::max(energy, 0.0)) / masking_level + kHearingThreshold);
 }
 
-// As if the signal had passed 1 - tilt / z: less noise at low frequencies.
+// Changes the correlations as if the signal had passed 1 - tilt / z, for less noise at low frequencies.
 Correlations Tilted(const Correlations& r, double tilt) {
   Correlations tilted = {};
   for (int n = 0; n <= kLowOrder; ++n)

@@ -30,7 +30,7 @@ struct UpperBandMasking {
   double last_energy = 10;
 };
 
-// Of six subframes.
+// What a frame's filters and gains are found from.
 struct UpperBandLevels {
   std::array<Correlations, kSubframes> correlations;
   double masking_level;
@@ -41,17 +41,17 @@ struct UpperBandLevels {
 inline void VrtcIsac_InitMasking(isac::LowerBandMasking& state) { state = {}; }
 inline void VrtcIsac_InitMasking(isac::UpperBandMasking& state) { state = {}; }
 
-// How much noise the signal hides, from 0.25 to 1: most where it is voiced or changes fast. They take 264 and
-// 240 samples.
+// How much noise the signal hides, from 0.25 to 1: most where it is voiced or changes fast. The first
+// function takes 264 samples, the second 240.
 double VrtcIsac_GetVars(const double* low, const isac::PitchGainsQ12& pitch_gains, double& last_energy);
 double VrtcIsac_GetVarsUB(const double* samples, double& last_energy);
 
-// From 264 samples of the low half-band without its pitch, and 240 of the high one.
+// Finds the filters for 264 samples of the low half-band without its pitch, and for 240 of the high one.
 isac::LowerBandFilters VrtcIsac_GetLpcCoefLb(const double* low, const double* high,
                                              isac::LowerBandMasking& state, double snr_db,
                                              const isac::PitchGainsQ12& pitch_gains);
 
-// From 240 samples for each of `levels`. One gives two vectors (12 kHz), two give three (16 kHz).
+// Takes 240 samples for each of `levels`. One of these gives two vectors (12 kHz), two give three (16 kHz).
 void VrtcIsac_GetLpcCoefUb(const double* samples, isac::UpperBandMasking& state, isac::Polynomial* vectors,
                            std::span<isac::UpperBandLevels> levels);
 isac::UpperGains VrtcIsac_GetLpcGain(double snr_db, const isac::ShapingFilters& filters,

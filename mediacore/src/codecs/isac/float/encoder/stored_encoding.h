@@ -32,5 +32,5 @@ int VrtcIsac_EncodeStoredDataLb(const IsacStoredEncoding& stored, IsacBitStream&
 // A redundant layer has half the spectrum under the same gains, since its decoder doubles the spectrum.
 int VrtcIsac_EncodeStoredDataUb(const IsacStoredEncodingUb& stored, IsacBitStream& stream, int jitter_bit,
                                 float scale, int bandwidth_khz, bool redundant);
-// The layer as it was sent, with half its spectrum.
+// Writes the layer as it was sent, with half its spectrum.
 int VrtcIsac_GetRedPayloadUb(const IsacStoredEncodingUb& stored, IsacBitStream& stream, int bandwidth_khz);

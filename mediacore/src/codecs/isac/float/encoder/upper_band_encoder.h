@@ -1,4 +1,5 @@
-// 8 to 16 kHz, or 8 to 12, in frames of 30 ms. The band comes at 16 kHz with its spectrum upside down.
+// Encodes 8 to 16 kHz, or 8 to 12, in frames of 30 ms. The band comes at 16 kHz with its spectrum upside
+// down.
 #pragma once
 
 #include "codecs/isac/float/encoder/masking.h"
@@ -21,13 +22,13 @@ struct IsacUpperBandEncoder {
   int bytesUsed = 0;          // by the lower band and the layer's own bytes
   isac::Polynomial lastLpcVector = {1};
   IsacStoredEncodingUb stored;
-  // The last frame's, unquantised: what the tables are trained on.
+  // What was found for the last frame, unquantised: the tables are trained on it.
   isac::UpperPolynomials analysedVectors = {};
   std::array<isac::UpperGains, 2> analysedGains = {};
 };
 
 void EncoderInitUb(IsacUpperBandEncoder& encoder, int bandwidth_khz);
-// After a time without an upper band: its frames are to end with those of the lower band.
+// To be called after a time without an upper band, so that its frames end with those of the lower band.
 void ResumeUb(IsacUpperBandEncoder& encoder, int bandwidth_khz, int lower_band_gathered);
 
 // Take 160 samples. Return the length of the stream, 0 while there is none, or a negated error.

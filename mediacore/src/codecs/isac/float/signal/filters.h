@@ -1,4 +1,4 @@
-// The join of two half-bands, and a few plain filters.
+// Joins two half-bands; and a few plain filters.
 #pragma once
 
 #include <array>
@@ -18,10 +18,10 @@ void VrtcIsac_FilterAndCombineFloat(const float* low, const float* high, float* 
 
 // The `order` values before `in` must be the previous inputs.
 void VrtcIsac_AllZeroFilter(const double* in, const double* b, int length, int order, double* out);
-// Those before `out` must also be the previous outputs.
+// The `order` values before `in` must be the previous inputs, and those before `out` the previous outputs.
 void VrtcIsac_ZeroPoleFilter(const double* in, const double* b, const double* a, int length, int order,
                              double* out);
 // out[k] = in[k] factor^k. May work in place.
 void VrtcIsac_BwExpand(double* out, const double* in, double factor, int length);
-// Of second order, at about 50 Hz for 8 kHz. The state has 2 values.
+// A high-pass of second order, at about 50 Hz when the sampling rate is 8 kHz. The state has 2 values.
 void VrtcIsac_Highpass_float(const float* in, double* out, double* state, int length);

@@ -7,8 +7,8 @@ using namespace isac;
 
 namespace {
 
-// Far above any sound. A damaged packet may ask for more, and the filters would ring for long or keep an
-// infinity.
+// This limit is far above any sound. A damaged packet may ask for more, and the filters would ring for long
+// or keep an infinity.
 constexpr double kMaxExcitation = 1e6;
 
 double TotalGain(double gain, const Lattice& lattice, int order) {
@@ -16,7 +16,7 @@ double TotalGain(double gain, const Lattice& lattice, int order) {
   return gain;
 }
 
-// One subframe in place.
+// Filters one subframe in place.
 void Synthesise(auto order, const Lattice lattice, LatticeState& state, float* samples) {
   LatticeState g = state;
   for (int n = 0; n < kSubframeLength; ++n) {

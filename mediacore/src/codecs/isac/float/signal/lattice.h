@@ -18,7 +18,7 @@ struct Lattice {
 
 isac::Lattice VrtcIsac_Dir2Lat(const isac::Polynomial& a, int order);
 
-// 240 samples, 40 with each filter. The second undoes the first.
+// Both take 240 samples, 40 with each filter. The second undoes the first.
 isac::BandSignal VrtcIsac_NormLatticeFilterMa(int order, isac::LatticeState& state, const float* in,
                                               const isac::ShapingFilters& filters);
 void VrtcIsac_NormLatticeFilterAr(int order, isac::LatticeState& state, const isac::BandSignal& in,

@@ -19,7 +19,7 @@ struct ShapingFilter {
 };
 using ShapingFilters = std::array<ShapingFilter, kSubframes>;
 
-// Finite even where a payload limit has left no room at all, and so a gain of 0.
+// The logarithm is finite even where a payload limit has left no room at all, and so a gain of 0.
 inline double LogOfGain(double gain) { return std::log(std::max(gain, 1e-20)); }
 
 }  // namespace isac

@@ -44,7 +44,7 @@ const Tables& VrtcIsac_InitTransform() {
   return tables;
 }
 
-// Backward, of every line of `size` values that lie `stride` apart.
+// Transforms backward every line of `size` values that lie `stride` apart.
 void TransformLines(int size, int stride, int total, double* re, double* im) {
   std::array<Complex<double>, kMaxFftLength> line, work, other_roots;
   std::span<const Complex<double>> roots = VrtcIsac_InitTransform().roots;

@@ -160,7 +160,7 @@ def train_upper_bands(model, rows):
 
 
 def start():
-    """Trained on noise of about the right spread, with every symbol equally likely."""
+    """A model trained on noise of about the right spread, with every symbol equally likely."""
     random = np.random.default_rng(15)
 
     def noise(width, own, shared, centre=0):
@@ -203,7 +203,7 @@ def likeliest(cdfs):
 
 
 def write_cdfs(source, name, cdfs):
-    """All in one array, and a pointer to each."""
+    """Writes all tables as one array, and a pointer to each."""
     storage = 'kAll' + name.removeprefix('VrtcIsac_k').replace('Ptr', '').replace('_ptr', '')
     source.table('uint16_t', storage, np.concatenate(cdfs), 'static ')
     starts = np.cumsum([0] + [len(starts) for starts in cdfs[:-1]])

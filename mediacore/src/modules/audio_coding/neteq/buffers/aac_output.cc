@@ -55,7 +55,7 @@ void AacOutput::Decode(AudioDecoder& decoder, const Packet& packet, std::span<in
                        AudioDecoder::SpeechType* type) {
   const auto duration = static_cast<uint32_t>(packet_samples_ / static_cast<int>(decoder.channels()));
   const uint32_t missing = (packet.timestamp - next_timestamp_.value_or(packet.timestamp)) / duration;
-  // As many as there are from an empty packet to the next make no difference.
+  // As many lost packets as there are from an empty one to the next make no difference.
   for (uint32_t i = 0; i < missing % kPacketsPerEmpty; ++i) SkipPacket(decoder);
   next_timestamp_ = packet.timestamp + duration;
   const bool has_frame = packet.payload.size() > 1;

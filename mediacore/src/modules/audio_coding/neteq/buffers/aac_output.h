@@ -14,7 +14,7 @@ namespace VoctaRTC {
 // sound passes through this buffer, which is five packets ahead.
 class AacOutput {
  public:
-  // Samples of all channels in a packet of the payload type; 0 when it isn't AAC.
+  // Returns the samples of all channels in a packet of the payload type; 0 when it isn't AAC.
   static int PacketSamples(uint8_t payload_type);
 
   static bool IsAac(uint8_t payload_type) { return PacketSamples(payload_type) > 0; }

@@ -23,7 +23,7 @@ class AudioMultiVector {
   const AudioVector& operator[](size_t channel) const { return channels_[channel]; }
 
   void Clear();
-  // Becomes `length` zeros.
+  // Replaces the contents by `length` zeros.
   void Zeros(size_t length);
   void PopFront(size_t length);
   void PopBack(size_t length);
@@ -35,7 +35,7 @@ class AudioMultiVector {
   // Appends the other's samples from `index` on.
   void PushBackFromIndex(const AudioMultiVector& other, size_t index);
   void OverwriteAt(const AudioMultiVector& other, size_t length, size_t position);
-  // As AudioVector::CrossFade.
+  // Works as AudioVector::CrossFade does.
   virtual void CrossFade(const AudioMultiVector& other, size_t fade_length);
 
   // Read `length` samples of each channel, or what there is. Return the number of values written.

@@ -37,7 +37,7 @@ class AudioVector {
  private:
   // Makes room for `length` samples of any value behind the end, and returns them.
   std::span<int16_t> Grow(size_t length);
-  // The same at a position.
+  // Does the same at a position.
   std::span<int16_t> Open(size_t length, size_t position);
 
   std::vector<int16_t> storage_;

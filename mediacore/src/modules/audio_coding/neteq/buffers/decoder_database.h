@@ -43,16 +43,16 @@ class DecoderDatabase {
                         AudioDecoder* decoder);
   Result Remove(uint8_t payload_type);
 
-  // Null for a type that isn't registered.
+  // Returns null for a type that isn't registered.
   const DecoderInfo* GetDecoderInfo(uint8_t payload_type) const;
-  // The lowest payload type registered for the codec, or kNoPayloadType.
+  // Returns the lowest payload type registered for the codec, or kNoPayloadType.
   uint8_t GetRtpPayloadType(NetEqDecoder codec_type) const;
-  // Null for types without a decoder.
+  // Returns null for types without a decoder.
   AudioDecoder* GetDecoder(uint8_t payload_type);
 
   bool IsType(uint8_t payload_type, NetEqDecoder codec_type) const;
   bool IsComfortNoise(uint8_t payload_type) const;
-  // The system's own speech codecs.
+  // Whether the type is one of the system's own speech codecs.
   bool IsOQTA(uint8_t payload_type) const;
   bool IsDtmf(uint8_t payload_type) const { return IsType(payload_type, kNetEqAvt); }
   bool IsRed(uint8_t payload_type) const { return IsType(payload_type, kNetEqRed); }
@@ -60,11 +60,11 @@ class DecoderDatabase {
   // Makes the payload type's decoder the active one, and drops the decoder that was active before.
   Result SetActiveDecoder(uint8_t payload_type, bool* new_decoder);
   Result SetActiveCngDecoder(uint8_t payload_type);
-  // Null when none is active.
+  // Both return null when none is active.
   AudioDecoder* GetActiveDecoder() { return GetDecoder(active_decoder_); }
   AudioDecoder* GetActiveCngDecoder() { return GetDecoder(active_cng_decoder_); }
 
-  // kDecoderNotFound if a packet's payload type isn't registered.
+  // Returns kDecoderNotFound if a packet's payload type isn't registered.
   Result CheckPayloadTypes(const PacketList& packets) const;
 
  private:

@@ -38,7 +38,7 @@ class DtmfBuffer {
   static Result ParseEvent(uint32_t rtp_timestamp, std::span<const uint8_t> payload, DtmfEvent* event);
   // A repetition only prolongs or ends the event that is there.
   Result InsertEvent(const DtmfEvent& event);
-  // The event that sounds at this time. One whose end hasn't come goes on for up to 70 ms.
+  // Returns the event that sounds at this time. One whose end hasn't come goes on for up to 70 ms.
   std::optional<DtmfEvent> GetEvent(uint32_t current_timestamp);
 
  private:

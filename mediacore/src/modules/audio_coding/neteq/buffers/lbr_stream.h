@@ -19,7 +19,7 @@ class LbrStream : private PacketBuffer {
   using PacketBuffer::NextPacket;
   using PacketBuffer::NumPacketsInBuffer;
 
-  // As PacketBuffer's, but a second packet with the same timestamp is dropped.
+  // These work as PacketBuffer's, but drop a second packet with the same timestamp.
   bool InsertPacket(Packet packet);
   bool InsertPacketList(PacketList& packets);
 };

@@ -32,15 +32,16 @@ class PacketBuffer {
   bool InsertPacketList(PacketList& packets, const DecoderDatabase& decoders, uint8_t* current_payload_type,
                         uint8_t* current_cng_payload_type);
 
-  // The oldest and newest packet; null when empty. Valid until the buffer changes.
+  // These return the oldest and the newest packet, or null when there is none. It is valid until the buffer
+  // changes.
   const Packet* NextPacket() const { return Empty() ? nullptr : &packets_.front(); }
   const Packet* LastPacket() const { return Empty() ? nullptr : &packets_.back(); }
   std::optional<uint32_t> NextTimestamp() const;
-  // Together with the lowest one.
+  // Returns the highest timestamp together with the lowest.
   std::optional<TimestampRange> HighestTimestamp() const;
   // How far the newest packet is ahead of `played`. Gaps from `max_gap` on don't count.
   uint32_t Lead(uint32_t played, uint32_t max_gap) const;
-  // The oldest timestamp that isn't below the given one, as plain numbers.
+  // Returns the oldest timestamp that isn't below the given one, compared as plain numbers.
   std::optional<uint32_t> NextHigherTimestamp(uint32_t timestamp) const;
 
   bool HoldsTimestamp(uint32_t timestamp) const;
@@ -49,9 +50,10 @@ class PacketBuffer {
   std::optional<Packet> GetNextPacket(int* discard_count = nullptr);
 
   // Reads through the buffer without taking packets out: the first packet at or after the reading position,
-  // which then moves to `step` after it. Null at the end. Valid until the buffer changes.
+  // which then moves to `step` after it. Returns null at the end. The packet is valid until the buffer
+  // changes.
   const Packet* GetNextPacketWoDelete(uint32_t step);
-  // Back to the oldest packet.
+  // Moves the reading position back to the oldest packet.
   void ResetStartTimestamp() { read_position_.reset(); }
 
   void DiscardNextPacket();
@@ -61,7 +63,7 @@ class PacketBuffer {
   // The length of what waits, in samples of each channel. A packet that doesn't tell its length is as long as
   // the one before it, the first as long as the last decoded one.
   int NumSamplesInBuffer(DecoderDatabase& decoders, int last_decoded_length) const;
-  // Every 10 ms.
+  // To be called every 10 ms.
   void IncrementWaitingTimes(int blocks = 1);
 
  private:

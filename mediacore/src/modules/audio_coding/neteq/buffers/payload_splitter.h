@@ -31,7 +31,7 @@ class PayloadSplitter {
   static Result SplitAudio(PacketList& packets, const DecoderDatabase& decoders);
 
   static PacketList SplitBySamples(const Packet& packet, int bytes_per_ms, int timestamps_per_ms);
-  // One packet for each frame of a payload. kNoSplit for a single frame.
+  // Makes one packet for each frame of a payload. Returns kNoSplit for a single frame.
   static Result SplitByFrames(const Packet& packet, int bytes_per_frame, int timestamps_per_frame,
                               PacketList& frames);
 };

@@ -11,7 +11,7 @@ namespace VoctaRTC {
 // history.
 class SyncBuffer : public AudioMultiVector {
  public:
-  // Nothing but history, all zeros.
+  // It begins with nothing but history, all zeros.
   SyncBuffer(size_t channels, size_t length) : AudioMultiVector(channels, length), next_index_(length) {}
 
   void PushBackInterleaved(std::span<const int16_t> samples) override;

@@ -41,7 +41,7 @@ class RepeatCounter {
   }
 
   bool Silent() const { return count_ >= frames_per_packet_; }
-  // True for the frames of the first voice packet after silence.
+  // Returns true for the frames of the first voice packet after silence.
   bool AfterSilence() const { return count_ < 0; }
 
  private:

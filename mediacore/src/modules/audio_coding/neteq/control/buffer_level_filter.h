@@ -8,7 +8,7 @@ namespace VoctaRTC {
 class BufferLevelFilter {
  public:
   void Reset() { *this = BufferLevelFilter(); }
-  // Every 10 ms. Samples that a time stretch removed (negative: added) count at once.
+  // To be called every 10 ms. Samples that a time stretch removed (negative: added) count at once.
   void Update(int buffer_size_packets, int time_stretched_samples, int packet_length_samples);
   // The fuller the buffer should be, the slower the filter.
   void SetTargetBufferLevel(int packets);

@@ -16,7 +16,7 @@ struct Packet;
 constexpr bool IsComfortNoise(Modes mode) {
   return mode == kModeComfortNoise || mode == kModeCodecComfortNoise;
 }
-// One that succeeded.
+// Whether the block was made by a time stretch that succeeded.
 constexpr bool IsTimeStretch(Modes mode) {
   return mode == kModeAccelerated || mode == kModeAcceleratedLowEnergy || mode == kModePreemptiveExpanded ||
          mode == kModePreemptiveExpandedLowEnergy;
@@ -41,7 +41,7 @@ class DecisionLogic {
     bool play_dtmf;
   };
 
-  // Null for an unknown mode. What is passed must outlive the object.
+  // Returns null for an unknown mode. What is passed must outlive the object.
   static std::unique_ptr<DecisionLogic> Create(int sample_rate_hz, int output_size_samples,
                                                NetEqPlayoutMode mode, DecoderDatabase& decoders,
                                                const PacketBuffer& packet_buffer, DelayManager& delay_manager,
@@ -50,7 +50,7 @@ class DecisionLogic {
                 DelayManager& delay_manager, BufferLevelFilter& buffer_level_filter);
   virtual ~DecisionLogic() = default;
 
-  // Playing goes on at another packet.
+  // To be called when playing goes on at another packet.
   void SoftReset();
   void SetSampleRate(int sample_rate_hz, int output_size_samples);
 
@@ -70,7 +70,7 @@ class DecisionLogic {
   int32_t packet_length_samples() const { return packet_length_samples_; }
   void set_packet_length_samples(int32_t samples) { packet_length_samples_ = samples; }
 
-  // Around a time stretch: what was there before it, less what is there after it, is what it removed.
+  // These tell what a time stretch has removed: the samples before it, less the samples after it.
   void StartTimeScale(int samples_available);
   void AddSampleMemory(int samples) { sample_memory_ += samples; }
 
@@ -113,7 +113,7 @@ class DecisionLogic {
   bool filter_during_cng_ = true;
 };
 
-// For speech: playing and streaming.
+// Decides for speech, in the modes for playing and for streaming.
 class DecisionLogicNormal : public DecisionLogic {
  public:
   using DecisionLogic::DecisionLogic;
@@ -134,7 +134,7 @@ class DecisionLogicNormal : public DecisionLogic {
   bool UnderTargetLevel() const;
 };
 
-// For modems, whose signal must be neither stretched nor concealed by speech.
+// Decides for modems, whose signal must be neither stretched nor concealed by speech.
 class DecisionLogicFax : public DecisionLogic {
  public:
   using DecisionLogic::DecisionLogic;

@@ -80,7 +80,7 @@ int DelayManager::PacketLength(uint16_t sequence_number, uint32_t timestamp, int
   return static_cast<int>(uint64_t{samples} * 1000 / static_cast<uint32_t>(sample_rate_hz));
 }
 
-// In packets. Lost packets aren't late, and a reordered one is as late as it's out of order.
+// Returns a number of packets. Lost packets aren't late, and a reordered one is as late as it's out of order.
 int DelayManager::InterArrivalTime(uint16_t sequence_number, int packet_length_ms) const {
   const int elapsed = packet_iat_ms_ / packet_length_ms;
   const int lost = Distance(last_sequence_number_, sequence_number) - 1;

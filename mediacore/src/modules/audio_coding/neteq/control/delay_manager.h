@@ -35,7 +35,7 @@ class DelayManager {
   int Update(uint16_t sequence_number, uint32_t timestamp, int sample_rate_hz, bool late);
   // Returns 0, or -1 for a length that isn't positive.
   int SetPacketAudioLength(int length_ms);
-  // Every 10 ms.
+  // To be called every 10 ms.
   void UpdateCounters(int elapsed_ms);
   void ResetPacketIatCount() { packet_iat_ms_ = 0; }
   void LastDecoderType(NetEqDecoder decoder_type);
@@ -58,7 +58,7 @@ class DelayManager {
   PacketKind last_pack_cng_or_dtmf() const { return last_packet_kind_; }
   void set_last_pack_cng_or_dtmf(PacketKind kind) { last_packet_kind_ = kind; }
 
-  // Limits in ms; 0 is none. Return false for one that can't be kept.
+  // Limits are in ms, and 0 is none. All return false for one that can't be kept.
   bool SetMinimumDelay(int delay_ms);
   bool SetDerivedMinimumDelay(int delay_ms);  // from the jitter measured elsewhere
   bool SetMaximumDelay(int delay_ms);

@@ -17,7 +17,7 @@ class DelayPeakDetector {
   void IncrementCounter(int elapsed_ms);
 
   bool peak_found() const { return peak_found_; }
-  // Of the peaks remembered; -1 without any.
+  // The highest peak and the longest period that are remembered; -1 if there are none.
   int MaxPeakHeight() const;
   int MaxPeakPeriod() const;
 

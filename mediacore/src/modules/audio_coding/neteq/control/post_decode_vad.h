@@ -15,7 +15,7 @@ class PostDecodeVad {
   enum SilenceMode : int { kSound = 0, kFaint = 1, kNoSpeech = 2 };
 
   void Enable();
-  // All is taken for sound from now on.
+  // From now on everything is taken for sound.
   void Disable();
   // Forgets what it learnt, as after a change of the output rate.
   void Restart();
@@ -25,7 +25,7 @@ class PostDecodeVad {
               int sample_rate_hz);
 
   bool running() const { return running_; }
-  // True as long as there is nothing to tell by.
+  // Returns true also as long as there is nothing to tell by.
   bool active_speech() const { return active_speech_; }
   SilenceMode silence_mode() const { return silence_mode_; }
 

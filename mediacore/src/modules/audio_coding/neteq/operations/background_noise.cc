@@ -82,7 +82,7 @@ void BackgroundNoise::Channel::RaiseThreshold(int32_t energy_now) {
       kIncrement * (energy_update_threshold >> 16) + (low_energy_update_threshold >> 16);
   low_energy_update_threshold &= 0xFFFF;
 
-  // No lower than 60 dB below the loudest sound.
+  // The threshold goes no lower than 60 dB below the loudest sound.
   max_energy = std::max(max_energy - (max_energy >> 10), energy_now);
   energy_update_threshold = std::max(energy_update_threshold, (max_energy + (1 << 19)) >> 20);
 }

@@ -26,10 +26,10 @@ class BackgroundNoise {
   void Update(const AudioMultiVector& sync_buffer, const PostDecodeVad& vad);
 
   // Shapes white noise, of unit variance in Q13, into the channel's background noise: at most kMaxSamples.
-  // Silence until there is an estimate.
+  // Writes silence until there is an estimate.
   void Generate(size_t channel, std::span<const int16_t> white_noise, std::span<int16_t> noise);
 
-  // True once there is an estimate.
+  // Returns true once there is an estimate.
   bool initialized() const { return initialized_; }
   Mode mode() const { return mode_; }
   void set_mode(Mode mode) { mode_ = mode; }

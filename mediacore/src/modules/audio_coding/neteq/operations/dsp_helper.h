@@ -25,7 +25,7 @@ class DspHelper {
   static int RampSignal(std::span<int16_t> signal, int factor, int increment) {
     return RampSignal(signal.data(), signal.size(), factor, increment, signal.data());
   }
-  // The same with every channel. Nothing happens when the part reaches past the end.
+  // Does the same with every channel. Nothing happens when the part reaches past the end.
   static int RampSignal(AudioMultiVector& signal, size_t start, size_t length, int factor, int increment);
   // Scales by a constant.
   static void ScaleSignal(std::span<int16_t> signal, int factor);
@@ -53,16 +53,16 @@ class DspHelper {
   // Refines the peak at the middle one of three points, of which `index` is the index.
   static Peak ParabolicFit(const int16_t* points, int fs_mult, int index);
 
-  // The correlation of two signals, given the sum of their products and their energies, all scaled alike.
-  // From 0 to 1.
+  // Returns the correlation of two signals, from 0 to 1, given the sum of their products and their energies,
+  // all scaled alike.
   static int NormalizedCorrelation(int32_t cross, int32_t energy1, int32_t energy2);
 
   struct Distortion {
     int lag;
     int32_t value;
   };
-  // The lag from min_lag to max_lag at which `length` samples differ least from the earlier ones. The first
-  // counts among equals. An empty range gives lag -1.
+  // Finds the lag from min_lag to max_lag at which `length` samples differ least from the earlier ones. The
+  // first counts among equals. An empty range gives lag -1.
   static Distortion MinDistortion(const int16_t* signal, int min_lag, int max_lag, int length);
 
   // What brings a sample rate down to 4 kHz.
@@ -72,7 +72,7 @@ class DspHelper {
     int delay;                        // of the filter, in samples
     std::span<const int16_t> filter;  // Q12
   };
-  // Null for a rate that isn't supported.
+  // Returns null for a rate that isn't supported.
   static const Decimator* DecimatorTo4kHz(int sample_rate_hz);
   // Decimates from in[filter length - 1] on. Returns 0, or -1 for another rate or an input that is too short.
   static int DownsampleTo4kHz(std::span<const int16_t> in, std::span<int16_t> out, int sample_rate_hz,

@@ -10,7 +10,7 @@
 namespace VoctaRTC {
 namespace {
 
-// ITU-T Q.23, by event number.
+// The keys of ITU-T Q.23, by event number.
 struct Key {
   int low_hz;
   int high_hz;

@@ -116,7 +116,7 @@ void Expand::AnalyzeSignal() {
 }
 
 Expand::PitchLags Expand::FindPitch(std::span<const int16_t> history) const {
-  // At 4 kHz.
+  // These count samples at 4 kHz.
   constexpr int kLength = 124;
   constexpr int kCorrelated = 60;
   constexpr int kMinLag = 10;
@@ -142,7 +142,7 @@ Expand::PitchLags Expand::FindPitch(std::span<const int16_t> history) const {
   DspHelper::Peak peaks[3];
   DspHelper::PeakDetection(correlation, kSearchedLags, fs_mult_, peaks);
 
-  // Around each peak, the lag at which the last samples differ least.
+  // For each peak, this finds the lag around it at which the last samples differ least.
   DspHelper::Distortion distortions[std::size(peaks)];
   int shift = std::numeric_limits<int>::min();
   for (size_t i = 0; i < std::size(peaks); ++i) {
@@ -206,7 +206,7 @@ Expand::Likeness Expand::AnalyzeVoiced(Channel& channel, std::span<const int16_t
                                   static_cast<int>(vector_length));
     return {.correlation = correlation, .amplitude_ratio = amplitude_ratio};
   }
-  // Too different in level to be mixed.
+  // The two periods are too different in level to be mixed.
   const bool grew = energy / 4 >= earlier_energy && earlier_energy != 0;
   return {.correlation = correlation, .amplitude_ratio = grew ? 2 * kEqualLoudness : kEqualLoudness / 2};
 }

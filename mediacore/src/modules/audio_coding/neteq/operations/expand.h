@@ -99,7 +99,7 @@ class Expand {
   bool first_expand_ = true;
   int consecutive_expands_ = 0;
   size_t max_lag_ = 0;
-  std::array<size_t, 3> lags_{};  // walked to and fro
+  std::array<size_t, 3> lags_{};  // each period takes the next of them, to and fro
   int lag_index_direction_ = 0;
   int lag_index_ = 0;
   bool stop_muting_ = false;

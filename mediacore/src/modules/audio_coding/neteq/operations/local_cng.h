@@ -31,7 +31,7 @@ class LocalCng {
   // Writes `length` samples of noise into an empty output. The first block of a period also blends into the
   // last `overlap` samples of the sync buffer.
   void GenerateCN(size_t length, size_t overlap, AudioMultiVector* output, SyncBuffer* sync_buffer);
-  // The same, added to what the output holds.
+  // Does the same, but adds the noise to what the output holds.
   void AddCN(size_t length, size_t overlap, AudioMultiVector* output, SyncBuffer* sync_buffer);
 
  private:
@@ -62,7 +62,7 @@ class LocalCng {
   bool fading_ = false;
   PostDecodeVad::SilenceMode silence_mode_ = PostDecodeVad::kSound;
 
-  // The estimate.
+  // What the estimate of the noise is made of.
   AudioVector input_;  // of the analysed band, less than a block between calls
   std::array<float, kBlock> previous_block_{};
   Spectrum power_{};
@@ -72,7 +72,7 @@ class LocalCng {
   int block_count_ = 0;
   int fast_adaptations_ = 0;
 
-  // The noise.
+  // What the played noise is made of.
   uint32_t seed_ = 777;
   std::array<float, kBlock> overlap_{};
   AudioVector band_noise_;  // made but not yet used
@@ -80,7 +80,7 @@ class LocalCng {
   bool first_call_ = true;
   int fade_gain_ = 16384;  // Q14
 
-  // Two bands at 32 kHz.
+  // The states of the filters that split 32 kHz into two bands and join them.
   std::array<std::array<int32_t, 6>, 2> analysis_state_{};
   std::array<std::array<int32_t, 6>, 2> synthesis_state_{};
 };

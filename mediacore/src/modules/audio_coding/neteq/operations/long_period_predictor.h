@@ -19,7 +19,7 @@ class LongPeriodPredictor {
   int SetPacketAudioLength(int length_ms);
   // Takes in a packet's inter-arrival time and the level that covers the usual ones, in packets.
   void Update(int inter_arrival_time, int base_level);
-  // The delay to have now, in packets. 0 when no episode is expected.
+  // Returns the delay to have now, in packets; 0 when no episode is expected.
   int GetMinimumDelay();
 
  private:
@@ -46,7 +46,7 @@ class LongPeriodPredictor {
 
   void CloseEpisode();
   void UpdatePeriodList();
-  // The known period that is nearly the same; null when there is none.
+  // Returns the known period that is nearly the same, or null when there is none.
   Period* FindPeriod(int32_t period_ms);
   void CleanExpiredPeriod();
   void Predict(std::span<const int32_t> confirmed_periods);

@@ -108,7 +108,7 @@ Merge::Level Merge::SignalScaling(std::span<const int16_t> input, std::span<cons
 }
 
 size_t Merge::FindJoint(std::span<const int16_t> input, size_t old_length, const Level& level) const {
-  // At 4 kHz.
+  // These count samples at 4 kHz.
   constexpr int kExpandDownsampledLength = 100;
   constexpr int kInputDownsampledLength = 40;
   constexpr int kMaxCorrelationLength = 60;

@@ -12,7 +12,7 @@ namespace {
 
 using spl::NormShift32;
 
-// At 4 kHz.
+// These count samples at 4 kHz.
 constexpr int kCorrelationLength = 50;
 constexpr int kMinLag = 10;
 constexpr int kMaxLag = 60;

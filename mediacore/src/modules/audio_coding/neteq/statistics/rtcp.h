@@ -10,7 +10,7 @@ namespace VoctaRTC {
 class Rtcp {
  public:
   void Init(uint16_t first_sequence_number);
-  // For every received packet.
+  // To be called for every received packet.
   void Update(uint16_t sequence_number, uint32_t rtp_timestamp, uint32_t receive_timestamp);
   // `no_reset` leaves the present report period open.
   void GetStatistics(bool no_reset, RtcpStatistics* statistics);

@@ -15,7 +15,7 @@ class DelayManager;
 // Counts what the jitter buffer does between two reports.
 class StatisticsCalculator {
  public:
-  // Samples of each channel.
+  // These count samples of each channel.
   void ExpandedVoiceSamples(int samples) { expanded_voice_samples_ += samples; }
   void ExpandedNoiseSamples(int samples) { expanded_noise_samples_ += samples; }
   void PreemptiveExpandedSamples(int samples) { preemptive_samples_ += samples; }
@@ -24,19 +24,19 @@ class StatisticsCalculator {
   void LostSamples(int timestamps) { lost_timestamps_ += timestamps; }
   void PacketsDiscarded(int packets) { discarded_packets_ += packets; }
   void StoreWaitingTime(int waiting_time_ms);
-  // The waiting times since the last call, 100 at most.
+  // Gives the waiting times since the last call, 100 at most.
   void WaitingTimes(std::vector<int>* waiting_times);
 
-  // The next output block of 10 ms. All that follows until the next call belongs to it.
+  // Begins the next output block of 10 ms. All that follows until the next call belongs to it.
   void IncreaseCounter(int samples, int sample_rate_hz);
-  // What it's to be made by, and what it was made by.
+  // The first tells what the block is to be made by, the second what it was made by in the end.
   void SetCurrOperation(Operations operation);
   void CorrectCurrOperation(Operations operation);
-  // A packet that is decoded while the sender leaves out silence. The headers tell later which concealment
-  // covered no loss.
+  // Notes a packet that is decoded while the sender leaves out silence. The headers tell later which
+  // concealment covered no loss.
   void InsertStatHeader(uint16_t sequence_number, uint32_t timestamp);
 
-  // For each packet received. `flagged`: it doesn't count for the copies that a sender adds.
+  // To be called for each packet received. The sender isn't expected to add copies of a `flagged` one.
   void RecordSeqNumber(uint16_t sequence_number, bool flagged, bool comfort_noise);
   void PacketExpired(bool late);
   void IncDupPacketNumber(bool flagged) { packets_.duplicates += flagged ? 0 : 1; }
@@ -45,7 +45,8 @@ class StatisticsCalculator {
 
   void SetFrameSize(int samples);  // of an output block
   void SetPackSize(int samples);   // of a decoded packet
-  // Of a packet as sent, with all its frames. `interleave` of them repeat the previous packet's.
+  // Sets the samples of a packet as it was sent, with all its frames. `interleave` of them repeat the
+  // previous packet's.
   void SetOrigPackSize(int samples, int interleave);
 
   // Ends the report period.
@@ -85,7 +86,7 @@ class StatisticsCalculator {
   void CorrectMap(const Header& older, const Header& newer);
   void CorrectFlcState(int first, int last, int64_t expected_samples, int64_t excess_samples);
   void CountBursts(NetEqNetworkStatistics* statistics) const;
-  // 0 is the newest.
+  // An age of 0 is the newest.
   const Header& HeaderAt(size_t age) const;
 
   uint32_t preemptive_samples_ = 0;
