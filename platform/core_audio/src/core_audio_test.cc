@@ -8,6 +8,7 @@
 #include <cstring>
 #include <future>
 #include <numbers>
+#include <thread>
 #include <vector>
 
 #include "platform/simulated_audio.h"
@@ -127,7 +128,7 @@ TEST(AudioConverterTest, PassesTheInputsErrorOn) {
   AudioConverterDispose(converter);
 }
 
-// A procedure that plays what it hears, and ends itself.
+// A procedure that plays what it hears, stands still for ten cycles after the first, and ends itself.
 struct Echo {
   AudioDeviceID device = 0;
   AudioDeviceIOProcID id = nullptr;
@@ -138,7 +139,8 @@ struct Echo {
                       const AudioTimeStamp*, AudioBufferList* output, const AudioTimeStamp*, void* client) {
     Echo& echo = *static_cast<Echo*>(client);
     std::memcpy(output->mBuffers[0].mData, input->mBuffers[0].mData, input->mBuffers[0].mDataByteSize);
-    if (++echo.cycles == 20) {
+    if (++echo.cycles == 1) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    if (echo.cycles == 20) {
       AudioDeviceStop(device, echo.id);
       AudioDeviceDestroyIOProcID(device, echo.id);
       echo.done.set_value();
@@ -186,7 +188,7 @@ TEST(AudioHardwareTest, MovesSoundInRealTimeUntilItsProcedureEnds) {
   EXPECT_GE(AudioGetCurrentHostTime() - start, 200'000'000u);
   simulated_audio::unplug(device);
   EXPECT_EQ(loud, 20);
-  EXPECT_EQ(silent, 0);
+  EXPECT_GE(silent, 5);  // hardware doesn't wait, and makes up for nothing
   EXPECT_EQ(AudioDeviceStop(device, echo.id), kAudioHardwareBadDeviceError);
 }
 

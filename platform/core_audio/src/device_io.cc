@@ -119,18 +119,19 @@ void DeviceIo::setFormat(const Format& format) {
 bool DeviceIo::waitAndRunCycle() {
   std::unique_lock hold(m_lock);
   m_changed.wait(hold, [this] { return !startedProcs().empty() || m_isUnplugged; });
-  // A late cycle doesn't delay the next ones: like a crystal, the device keeps its rate. But it doesn't wait
-  // for a process that stands still.
-  constexpr std::chrono::seconds kStandstill(1);
-  if (Clock::now() - m_nextCycle > kStandstill) m_nextCycle = Clock::now();
-  const Clock::time_point due = m_nextCycle += length(m_format);
+  // A late cycle doesn't delay the next ones: like a crystal, the device keeps its rate. One that is later
+  // than hardware has buffers for is lost.
+  const Clock::duration cycle = length(m_format);
+  const Clock::time_point due = m_nextCycle += cycle;
   if (m_changed.wait_until(hold, due, [this] { return m_isUnplugged; })) return false;
   hold.unlock();
-  runCycle(due);
+  constexpr int kSpareCycles = 3;
+  const bool isMissed = Clock::now() - due > kSpareCycles * cycle;
+  runCycle(due, isMissed);
   return true;
 }
 
-void DeviceIo::runCycle(Clock::time_point now) {
+void DeviceIo::runCycle(Clock::time_point now, bool isMissed) {
   const Format format = this->format();
   const AudioTimeStamp recorded = timeStamp(now - length(format));
   const AudioTimeStamp current = timeStamp(now);
@@ -146,7 +147,7 @@ void DeviceIo::runCycle(Clock::time_point now) {
     m_device.microphone(input, recorded.mHostTime);
     scale(input, gain(m_id, kAudioDevicePropertyScopeInput));
   }
-  {
+  if (!isMissed) {
     std::lock_guard holdCycle(m_cycleLock);
     std::unique_lock hold(m_lock);
     const std::vector<AudioDeviceIOProcID> procs = startedProcs();

@@ -36,7 +36,8 @@ class DeviceIo {
   void stop(AudioDeviceIOProcID proc);
   void remove(AudioDeviceIOProcID proc);
 
-  void runCycle(std::chrono::steady_clock::time_point now);
+  // Sound goes on in a cycle that the process has missed, but the procedures neither get nor give any.
+  void runCycle(std::chrono::steady_clock::time_point now, bool isMissed = false);
 
   Format format();
   void setFormat(const Format& format);

@@ -78,13 +78,13 @@ void HttpFlvClient::receive() {
 }
 
 void HttpFlvClient::play() {
-  constexpr uint32_t kRetryMs = 20;
+  constexpr uint32_t kPassMs = 20;
   const HttpFlvDecoder::Result result = m_decoder.decode();
   const bool isAhead = result == HttpFlvDecoder::kEarly;
-  if (isAhead) m_playTimer->restart(kRetryMs);
   // Anything else than FLV would only fill the buffer.
   if (result == HttpFlvDecoder::kNotFlv) m_http.reset();
   if (m_http) m_http->setReading(!isAhead);
+  if (m_http || isAhead) m_playTimer->restart(kPassMs);
 }
 
 }  // namespace vocta::rtc

@@ -32,7 +32,7 @@ class HttpFlvClient : public IPlayStreamClient {
   HttpFlvDecoder m_decoder;
   std::vector<uint8_t> m_stream;  // what the decoder hasn't used yet
   std::unique_ptr<HttpClient> m_http;
-  std::unique_ptr<Timer> m_playTimer;  // for what has come too early
+  std::unique_ptr<Timer> m_playTimer;  // for what has come too early, and to notice when nothing comes
 };
 
 }  // namespace vocta::rtc

@@ -54,6 +54,9 @@ void HttpFlvDecoder::reset() {
   m_next = kFileHeader;
   m_newestFrame = {};
   m_dueMs = 0;
+  m_leftOver = 0;
+  m_isDry = false;
+  m_dryMs = 0;
   m_videoFrames = 0;
   m_audioFormat = {};
   m_hasRefusedAudio = false;
@@ -73,6 +76,13 @@ const HttpFlvDecoder::Item& HttpFlvDecoder::next() const {
 }
 
 HttpFlvDecoder::Result HttpFlvDecoder::decode() {
+  // Where more time has passed, this thread has paused, and the stream may have gone on.
+  constexpr uint64_t kLongestPassMs = 50;
+  const uint64_t nowMs = steadyMs();
+  if (m_isDry) m_dryMs += std::min(nowMs - m_lastPassMs, kLongestPassMs);
+  m_lastPassMs = nowMs;
+  const bool hasNewBytes = m_stream->size() != m_leftOver;
+
   std::span<const uint8_t> rest = *m_stream;
   Result result = kConsumed;
   while (result == kConsumed && !(m_next == kTag && rest.empty())) {
@@ -81,10 +91,12 @@ HttpFlvDecoder::Result HttpFlvDecoder::decode() {
     result = size <= rest.size() ? take(rest.first(size)) : kIncomplete;
     if (result == kConsumed) rest = rest.subspan(size);
   }
-  if (result != kConsumed && m_next != kTag) {
+  if (hasNewBytes && result != kConsumed && m_next != kTag) {
     log(kLogError, "[HTTP_FLV] flv: proxy %s failed. ret=%d", next().name, result);
   }
   m_stream->erase(m_stream->begin(), m_stream->end() - static_cast<ptrdiff_t>(rest.size()));
+  m_leftOver = rest.size();
+  m_isDry = result != kEarly;
   return result;
 }
 
@@ -108,11 +120,11 @@ HttpFlvDecoder::Result HttpFlvDecoder::take(std::span<const uint8_t> item) {
 // Frames follow each other as the stream's clock says: the player can't hold a whole recording, nor what a
 // live server sends at first.
 bool HttpFlvDecoder::isDue(std::span<const uint8_t> tag) {
-  constexpr int64_t kLongestPauseMs = 10'000;  // else the stream's clock was set
+  constexpr int64_t kLongestPauseMs = 10'000;  // else the stream's clock was set, or this machine has slept
   constexpr int64_t kLongestLeadMs = 2000;     // of sound and pictures, else each has a clock of its own
-  // That the player makes up for. After a longer stall all is played that much later, and what comes
-  // meanwhile bridges the next one.
-  constexpr int kLongestLagMs = 200;
+  // After a longer stall of the stream all is played that much later, and what comes meanwhile bridges the
+  // next one. Where only this thread has paused, all is there, and the player catches up.
+  constexpr uint64_t kLongestLagMs = 200;
 
   const int type = typeOf(tag);
   const bool isFrame = (type == kAudioTag || type == kVideoTag) && tag.size() > kTagHeaderSize + 1 &&
@@ -128,7 +140,9 @@ bool HttpFlvDecoder::isDue(std::span<const uint8_t> tag) {
   const bool isOneClock = std::abs(sinceNewestMs) < (isOtherKind ? kLongestLeadMs : kLongestPauseMs);
   uint64_t dueMs = m_newestFrame.dueMs + (isOneClock ? sinceNewestMs : 0);
   const uint64_t nowMs = steadyMs();
-  if (dueMs + kLongestLagMs < nowMs) dueMs = nowMs;
+  const bool isLate = dueMs + kLongestLagMs < nowMs;
+  if (!isLate) m_dryMs = 0;
+  if (isLate && (m_dryMs > kLongestLagMs || dueMs + kLongestPauseMs < nowMs)) dueMs = nowMs;
   if (dueMs > nowMs) return false;
   m_newestFrame = {type, timeMs, dueMs};
   m_dueMs = dueMs;

@@ -23,6 +23,8 @@ class HttpFlvDecoder {
   explicit HttpFlvDecoder(CallContext& context);
 
   // The bytes are appended to `stream` as they arrive, and `decode` removes from its front what it has used.
+  // Call `decode` whenever some have come, and every 20 ms: else a stall of the stream looks like a pause of
+  // this thread.
   void initialize(std::vector<uint8_t>& stream) { m_stream = &stream; }
   Result decode();
   // Expects a new stream from its beginning.
@@ -63,6 +65,10 @@ class HttpFlvDecoder {
     uint64_t dueMs = 0;   // and on the steady one
   } m_newestFrame;
   uint64_t m_dueMs = 0;  // when the current frame was due
+  uint64_t m_lastPassMs = 0;
+  size_t m_leftOver = 0;  // how many bytes the last pass has left
+  bool m_isDry = false;   // whether they wait for more bytes, and not for their time
+  uint64_t m_dryMs = 0;   // how long the stream has been dry since a frame came in time
   uint16_t m_videoFrames = 0;
   // What the stream said of its sound. Until then it's taken for what other users send in this payload.
   struct AudioFormat {

@@ -72,6 +72,12 @@ std::string video(char packetType, const std::string& packet, uint32_t timeMs = 
   return tag(9, "\x17"s + packetType + "\0\0\0"s + packet, timeMs);
 }
 std::string audio(const std::string& data, uint32_t timeMs = 0) { return tag(8, data, timeMs); }
+// A frame each 100 ms.
+std::string voice(uint32_t fromMs, uint32_t toMs) {
+  std::string tags;
+  for (uint32_t ms = fromMs; ms <= toMs; ms += 100) tags += audio("\xaf\x01voice", ms);
+  return tags;
+}
 std::string unit(const std::string& bytes) { return bigEndian(bytes.size(), 4) + bytes; }
 std::string parameterSets(const std::string& sps, const std::string& pps) {
   return video(0, "\x01\x42\x00\x1e\xff\xe1"s + bigEndian(sps.size(), 2) + sps + "\x01" +
@@ -175,12 +181,17 @@ TEST_F(HttpFlvDecoderTest, WhatComesAfterAStallBridgesTheNextOne) {
   };
   decode(kFileHeader + audio("\xaf\x01voice"));
   wait(1500);
-  std::string late;
-  for (uint32_t ms = 100; ms <= 1500; ms += 100) late += audio("\xaf\x01voice", ms);
-  decode(late);
+  decode(voice(100, 1500));
   EXPECT_THAT(received.audio, SizeIs(2));
   wait(1000);
   EXPECT_THAT(received.audio, SizeIs(AllOf(Ge(11u), Le(12u))));
+}
+
+TEST_F(HttpFlvDecoderTest, APauseOfTheThreadDelaysNothingForGood) {
+  decode(kFileHeader + audio("\xaf\x01voice"));
+  advance(context->networkEngine(), 1500);
+  decode(voice(100, 1500));
+  EXPECT_THAT(received.audio, SizeIs(Ge(16u)));
 }
 
 // The player may still have the first one, and take what is older for late.

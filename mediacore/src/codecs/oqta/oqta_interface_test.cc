@@ -205,6 +205,10 @@ TEST(OqtaInterface, TellsItsVersion) {
 TEST(OqtaObject, RefusesWhatItDoesNotKnow) {
   EXPECT_EQ(OQTA_Encoder_Init({4, 18000, 32000, 0}), nullptr);
   EXPECT_EQ(OQTA_Encoder_Init({-1, 18000, 32000, 0}), nullptr);
+  for (const int rate : {-16000, 0, 44100, 48000}) {
+    EXPECT_EQ(OQTA_Encoder_Init({2, 18000, rate, 0}), nullptr) << rate;
+    EXPECT_EQ(OQTA_Decoder_Init({0, rate}), nullptr) << rate;
+  }
   OQTA_Encoder* encoder = OQTA_Encoder_Init({2, 1600, 32000, 0});
   EXPECT_EQ(OQTA_Encoder_SetPar(encoder, 0, 1), -1);
   EXPECT_EQ(OQTA_Encoder_SetPar(encoder, 15, 1), -1);

@@ -30,13 +30,6 @@ class BitBuffer {
 
 int CoreRate(int sample_rate) { return sample_rate == 32000 ? 16000 : 8000; }
 
-template <class Parameters>
-void SetLengths(Parameters& parameters, int sample_rate) {
-  parameters.frame_length = sample_rate / 50;
-  parameters.band_length = static_cast<int16_t>(sample_rate / 100);
-  parameters.subframe_length = sample_rate / 400;
-}
-
 // The layers below rely on these; lengths are samples of a frame, a band and a subframe.
 struct Range {
   int32_t lowest, highest;
@@ -50,6 +43,13 @@ int Store(Field& field, int32_t value, const Range& range) {
   if (value < range.lowest || value > range.highest) return -1;
   field = static_cast<Field>(value);
   return 0;
+}
+
+template <class Parameters>
+bool SetLengths(Parameters& parameters, int sample_rate) {
+  return Store(parameters.frame_length, sample_rate / 50, kFrameLengths) == 0 &&
+         Store(parameters.band_length, sample_rate / 100, kBandLengths) == 0 &&
+         Store(parameters.subframe_length, sample_rate / 400, kSubframeLengths) == 0;
 }
 
 int StoreHighBandOrder(int32_t& field, int32_t value) {
@@ -94,8 +94,7 @@ OQTA_Encoder* OQTA_Encoder_Init(const OQTA_EncoderCreation& creation) {
   control.useDTX = creation.dtx;
   // Both bands are coded over the same samples, so the core must not change to a lower rate.
   OQTA_SDK_FixInternalRate(encoder->state.get(), core_rate / 1000);
-  SetLengths(encoder->parameters, creation.sample_rate);
-  return encoder.release();
+  return SetLengths(encoder->parameters, creation.sample_rate) ? encoder.release() : nullptr;
 }
 
 int OQTA_Encoder_SetPar(OQTA_Encoder* encoder, int type, int32_t value) {
@@ -167,8 +166,7 @@ OQTA_Decoder* OQTA_Decoder_Init(const OQTA_DecoderCreation& creation) {
   if (!decoder->state) return nullptr;
   decoder->control.API_sampleRate = CoreRate(creation.sample_rate);
   decoder->control.framesPerPacket = 1;
-  SetLengths(decoder->parameters, creation.sample_rate);
-  return decoder.release();
+  return SetLengths(decoder->parameters, creation.sample_rate) ? decoder.release() : nullptr;
 }
 
 int OQTA_Decoder_SetPar(OQTA_Decoder* decoder, int type, int32_t value) {

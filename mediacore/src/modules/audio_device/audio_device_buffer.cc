@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <mutex>
+#include <thread>
 
 #include "system_wrappers/logging/log_message.h"
 #include "system_wrappers/logging/trace.h"
@@ -11,6 +12,13 @@ namespace {
 
 constexpr int kHighDelayMs = 300;
 constexpr int kBlocksBetweenDelayWarnings = 500;
+
+// Locks aren't fair. A thread that is late, since the application's observer is slow, comes back at once. It
+// would keep the other direction's thread out of the transport, and the engine's thread out of the mixer.
+void LetOthersIn(std::chrono::steady_clock::time_point last_turn) {
+  constexpr std::chrono::milliseconds kPause(1);  // enough for a busy machine to run them
+  if (std::chrono::steady_clock::now() - last_turn < kPause) std::this_thread::sleep_for(kPause);
+}
 
 int32_t Close(FileWrapper& file) {
   file.Flush();
@@ -161,6 +169,7 @@ int32_t AudioDeviceBuffer::DeliverRecordedData() {
   const Format& format = recorded_.format;
   if (format.sample_rate_hz == 0 || recorded_.frames == 0) return -1;
 
+  LetOthersIn(last_delivery_);
   std::scoped_lock hold(callback_lock_);
   if (transport_ == nullptr) {
     Trace::Add(kTraceWarning, kTraceAudioDevice, id_,
@@ -172,6 +181,7 @@ int32_t AudioDeviceBuffer::DeliverRecordedData() {
       recorded_.samples, recorded_.frames, format.BytesPerFrame(), format.channels, format.sample_rate_hz,
       static_cast<uint32_t>(playout_delay_ms_ + recording_delay_ms_), clock_drift_, current_mic_level_,
       key_pressed_, new_mic_level);
+  last_delivery_ = std::chrono::steady_clock::now();
   ++delivered_recordings_;
   if (result != -1) new_mic_level_ = new_mic_level;
   return 0;
@@ -186,6 +196,7 @@ int32_t AudioDeviceBuffer::RequestPlayoutData(uint32_t frames) {
   played_.frames = frames;
   std::memset(played_.samples, 0, played_.Bytes());  // or a transport that fails has the last block repeated
 
+  LetOthersIn(last_request_);
   std::scoped_lock hold(callback_lock_);
   if (transport_ == nullptr) {
     Trace::Add(kTraceWarning, kTraceAudioDevice, id_,
@@ -196,6 +207,7 @@ int32_t AudioDeviceBuffer::RequestPlayoutData(uint32_t frames) {
   const int32_t result =
       transport_->NeedMorePlayData(frames, played_.format.BytesPerFrame(), played_.format.channels,
                                    played_.format.sample_rate_hz, played_.samples, frames_written);
+  last_request_ = std::chrono::steady_clock::now();
   ++delivered_playouts_;
   if (result != 0) Trace::Add(kTraceError, kTraceAudioDevice, id_, "NeedMorePlayData() failed");
   return static_cast<int32_t>(frames_written);

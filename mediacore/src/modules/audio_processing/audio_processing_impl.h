@@ -148,7 +148,6 @@ class AudioProcessingImpl : public ComponentHost {
   std::atomic<bool> level_manager_on_ = true;
   std::atomic<bool> using_stereo_codec_ = false;
   std::atomic<int> call_count_ = 0;
-  int echo_blocks_ = 0;  // captured frames that may still hold what was played
   bool output_will_be_muted_ = false;
   bool downlink_compression_ = false;
   const bool intelligibility_allowed_;

@@ -18,7 +18,6 @@ namespace {
 namespace profile = vocta::profile;
 
 constexpr float kMaxPauseProbability = 0.1f;
-constexpr int kEchoBlocks = 50;  // longer than any echo, and than the threads' uneven turns
 
 std::span<const int16_t> FirstSamples(const AudioFrame& frame) {
   return std::span(frame.data_).first(std::clamp(frame.samples_per_channel_, 0, AudioFrame::kMaxSamples));
@@ -106,10 +105,7 @@ int AudioProcessingImpl::ProcessBands(AudioBuffer& audio, const Modes& modes, bo
   high_pass_.ProcessCaptureAudio(audio);
   int error = gain_control_.AnalyzeCaptureAudio(audio);
   if (error == 0 && is_split) error = noise_suppressor_.ProcessHBCaptureAudio(audio);
-  // Somebody alone has no echo, unless something is played.
-  const bool has_echo = !modes.is_solo || echo_blocks_ > 0;
-  echo_blocks_ = std::max(echo_blocks_ - 1, 0);
-  if (error == 0 && has_echo) error = RemoveEcho(audio);
+  if (error == 0) error = RemoveEcho(audio);
   if (error == 0 && !modes.is_solo) error = source_separation_.ProcessCaptureAudio(audio);
   if (error == 0) error = RemoveNoise(audio, modes);
   if (error == 0) error = voice_detector_.ProcessCaptureAudio(audio);
@@ -185,7 +181,6 @@ int AudioProcessingImpl::AnalyzeReverseStream(AudioFrame* frame) {
   // The capturing thread may have changed the rate since the caller asked for it.
   if (const int error = CheckFormat(frame, 1, 2)) return error;
   if (modes.counts_calls()) ++call_count_;
-  echo_blocks_ = kEchoBlocks;
   set_num_reverse_channels(frame->num_channels_);
 
   AudioBuffer& audio = *render_buffer_;

@@ -332,39 +332,31 @@ int OutputMixer::PullMixedData(uint32_t samples_per_channel, uint8_t bytes_per_f
   std::scoped_lock hold(lock_);
   samples_written = samples_per_channel;
   RemovePlayers([](uint32_t, const AudioPlayer& player) { return player.Expire(); });
-  bool is_heard = true;
-  if (players_.empty()) {
-    is_heard = MixWithoutPlayers();
-  } else {
-    MixPlayers();
-  }
+  players_.empty() ? MixWithoutPlayers() : MixPlayers();
+  if (Observer* const observer = ExternalAudioFrameObserver) ExchangeWithObserver(*observer);
+  // The near end gets silence too: without it, the echo canceller goes on with what was played last.
+  APMAnalyzeReverseStream();
 
-  int result = 0;
-  if (is_heard) {
-    result = Simple_Resampler::ProcessResample(
-        mixed_frame_.data_, mixed_frame_.samples_per_channel_,
-        static_cast<int8_t>(mixed_frame_.num_channels_), mixed_frame_.sample_rate_hz_, samples, 0,
-        static_cast<int8_t>(channels), static_cast<int>(sample_rate_hz), output_resampler_);
-    if (result > 0) samples_written = sample_rate_hz / 100;
+  const int result = Simple_Resampler::ProcessResample(
+      mixed_frame_.data_, mixed_frame_.samples_per_channel_, static_cast<int8_t>(mixed_frame_.num_channels_),
+      mixed_frame_.sample_rate_hz_, samples, 0, static_cast<int8_t>(channels),
+      static_cast<int>(sample_rate_hz), output_resampler_);
+  if (result > 0) {
+    samples_written = sample_rate_hz / 100;
+    return 0;
   }
-  if (result > 0) return 0;
   std::memset(samples, 0, size_t{samples_per_channel} * bytes_per_frame);
   return result == 0 ? 0 : -1;
 }
 
-bool OutputMixer::MixWithoutPlayers() {
+void OutputMixer::MixWithoutPlayers() {
   near_end_.set_apm_call_count(0);
   const bool is_stereo = AudioProfile::Current().GetBool("stereoAudioCodec", false);
   SetSilence(mixed_frame_, near_end_.sample_rate_hz(), is_stereo ? 2 : 1);
-  const bool has_file = MixFile(kFileReplaces);
-  Observer* const observer = ExternalAudioFrameObserver;
-  if (observer != nullptr) ExchangeWithObserver(*observer);
-  if (!has_file && observer == nullptr) return false;
-  APMAnalyzeReverseStream();
-  return true;
+  MixFile(kFileReplaces);
 }
 
-bool OutputMixer::MixFile(FileMixMode mode) {
+void OutputMixer::MixFile(FileMixMode mode) {
   mix_without_sent_file_ = mixed_frame_;
   const bool has_file = file_.Mix(mode, mixed_frame_, near_end_);
   const bool is_changed_later = ExternalAudioFrameObserver != nullptr && raw_audio_.mode() != kRawAudioRead;
@@ -373,7 +365,6 @@ bool OutputMixer::MixFile(FileMixMode mode) {
     gain_.ProcessAudioFrame(mix_without_sent_file_);
     near_end_.ScaleReverseStream(&mix_without_sent_file_);
   }
-  return has_file;
 }
 
 void OutputMixer::MixPlayers() {
@@ -391,8 +382,6 @@ void OutputMixer::MixPlayers() {
   }
   if (recap_interval_.Passes()) ReportRecap();
   MixFile(kFileMixes);
-  if (Observer* const observer = ExternalAudioFrameObserver) ExchangeWithObserver(*observer);
-  APMAnalyzeReverseStream();
 }
 
 // The highest that any user sends.

@@ -143,9 +143,8 @@ class OutputMixer {
   void MixConference(int sample_rate_hz);
   void MixSum(int sample_rate_hz);
   void MixBinaural(int sample_rate_hz);
-  // False when there's nothing to hear.
-  bool MixWithoutPlayers();
-  bool MixFile(FileMixMode mode);
+  void MixWithoutPlayers();
+  void MixFile(FileMixMode mode);
   int MixingRate() const;
   // Returns pull_frame_.
   AudioFrame& Pull(uint32_t uid, AudioPlayer& player, int sample_rate_hz);

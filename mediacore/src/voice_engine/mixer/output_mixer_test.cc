@@ -247,6 +247,8 @@ TEST_F(OutputMixerTest, TheNearEndLearnsWhatWillEcho) {
   mixer.StartRenderFarendAudioFile(path.c_str(), 1, false, false);
   for (int i = 0; i < 5; ++i) Play();  // nobody else is there
   EXPECT_NEAR(Amplitude(near_end.played, ToneOf(9)), 4000, 300);
+  for (int i = 0; i < 10; ++i) Play();
+  EXPECT_EQ(Amplitude(near_end.played, ToneOf(9)), 0);  // and that it is over
 
   near_end.set_sample_rate_hz(32000);
   Talk({1, 2});
@@ -301,6 +303,7 @@ TEST_F(OutputMixerTest, AFilePlaysAsOftenAsAsked) {
   for (int i = 0; i < 500; ++i) Play();
   EXPECT_FALSE(mixer.AudioFileMixingFinished());
   mixer.StopRenderFarendAudioFile();
+  Play();  // what the resampler still has
   EXPECT_THAT(Play(), Each(0));
 }
 
