@@ -247,12 +247,7 @@ void CallManager::onConnectionLost() {
   m_context.engineContext().eventNotifier().onConnectionLost();
 }
 
-void CallManager::updateRtt() {
-  uint16_t rttMs = m_vos->getMinRtt();
-  const uint16_t directMs = getDirectLinkDelay();
-  if (directMs && (!rttMs || directMs < rttMs)) rttMs = directMs;
-  m_context.session().linkRttMs = rttMs;
-}
+void CallManager::updateRtt() { m_context.session().linkRttMs = m_vos->getMinRtt(); }
 
 uint32_t CallManager::getJoinedLinkCount() const {
   return m_vos->getJoinedLinkCount() + (m_directLink && m_directLink->isUsable() ? 1 : 0);

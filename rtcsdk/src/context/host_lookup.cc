@@ -19,6 +19,7 @@ HostLookup::HostLookup(RtcContext& context, std::string host, bool untilFound, F
   if (m_host.empty()) return;
   if (untilFound) m_retryTimer = context.networkEngine().createTimer([this] { ask(); }, kRetryMs, false);
   context.networkMonitor().networkChanged.connect(this, [this](bool, int32_t, int32_t) { ask(); });
+  context.networkMonitor().nat64PrefixLearned.connect(this, &HostLookup::ask);
   ask();
 }
 

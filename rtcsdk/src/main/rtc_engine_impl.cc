@@ -107,7 +107,7 @@ int RtcEngine::initializeEx(const RtcEngineContextEx& settings) {
   command.storageDirectory =
       settings.storageDirectory.empty() ? getDocumentsDirectory() : settings.storageDirectory;
   command.cacheDirectory = settings.cacheDirectory.empty() ? getCachesDirectory() : settings.cacheDirectory;
-  if (!m_log) m_log.emplace(command.cacheDirectory);
+  m_log.emplace(command.cacheDirectory);
   rtc::log(kLogInfo, "Vocta Rtc Engine SDK ver %s build %d, built on %s %s", kSdkVersion, kSdkBuild,
            kBuildDate, kBuildTime);
 
@@ -119,16 +119,15 @@ int RtcEngine::initializeEx(const RtcEngineContextEx& settings) {
   auto controller = std::make_unique<RtcEngineController>(*context);
   if (!controller->commands().canWake() || !controller->streamMessages().canWake())
     return -kErrorInitNetEngine;
+  command.pluginDirectory =
+      settings.pluginDirectory.empty() ? defaultPluginDirectory() : settings.pluginDirectory;
+  if (const int error = controller->commands().post(command)) return error;
 
   m_context = std::move(context);
   m_controller = std::move(controller);
   m_qualityReportHost = settings.qualityReportHost;
-  m_thread = std::thread([this] { run(); });
   m_initialized = true;
-
-  command.pluginDirectory =
-      settings.pluginDirectory.empty() ? defaultPluginDirectory() : settings.pluginDirectory;
-  post(command);
+  m_thread = std::thread([this] { run(); });
   return 0;
 }
 

@@ -137,6 +137,16 @@ TEST_F(RtcEngineTest, OnlyWrongArgumentsAreNoticedBeforeTheStart) {
   for (const auto& row : rows) EXPECT_EQ(row.result, row.expected) << "row " << &row - rows;
 }
 
+TEST_F(RtcEngineTest, ADirectoryThatIsTooLongCanBeReplaced) {
+  RtcEngineContextEx tooLong = settings();
+  tooLong.cacheDirectory.assign(70'000, 'd');
+  EXPECT_EQ(engine->initializeEx(tooLong), -kErrorInvalidArgument);
+  EXPECT_EQ(engine->leaveChannel(), -kErrorNotInitialized);
+  EXPECT_EQ(engine->initializeEx(settings()), 0);
+  application.waitFor("api rtc.api.start_engine 0");
+  EXPECT_THAT(logText(), HasSubstr("Vocta Rtc Engine started"));
+}
+
 TEST_F(RtcEngineTest, ChannelNames) {
   start();
   const struct {

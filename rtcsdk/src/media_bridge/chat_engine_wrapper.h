@@ -174,10 +174,10 @@ class ChatEngineWrapper final : public MediaEngineControl,
   media::IVideoEngine* m_videoEngine = nullptr;
   SendGap m_audioGap;
   SendGap m_videoGap;
-  std::atomic<uint16_t> m_videoSequence = 0;
   // With a preview the camera goes on after the call, but the call's packet processor doesn't.
   std::mutex m_sendVideoLock;
   bool m_sendsVideo = false;
+  uint16_t m_videoSequence = 0;
   std::atomic<uint64_t> m_localVideoStartMs = 0;
   int m_videoCodec = kNoVideoCodec;
   std::string m_chosenCodec;   // "rtc.video.codec" as the video engine last heard of it

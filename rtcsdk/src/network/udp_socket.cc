@@ -70,14 +70,15 @@ void UdpSocket::watch(event_base* loop) {
   event_add(m_event.get(), nullptr);
 }
 
-SocketAddress sourceAddressTo(const SocketAddress& server) {
+SocketAddress sourceAddressTo(const SocketAddress& server, uint16_t port) {
   SocketAddress source;
+  const SocketAddress any = wildcard(server.family(), port);
   const int descriptor = socket(server.family(), SOCK_DGRAM, IPPROTO_UDP);
   if (descriptor < 0) return source;
   socklen_t length = SocketAddress::capacity();
-  if (connect(descriptor, server.data(), server.length()) == 0 &&
-      getsockname(descriptor, source.data(), &length) == 0)
-    source.setPort(0);
+  if (bind(descriptor, any.data(), any.length()) == 0 &&
+      connect(descriptor, server.data(), server.length()) == 0)
+    getsockname(descriptor, source.data(), &length);
   close(descriptor);
   return source;
 }

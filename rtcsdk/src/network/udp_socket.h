@@ -36,8 +36,9 @@ class UdpSocket {
   EventPtr m_event;
 };
 
-// The host's address, with port 0, from which datagrams to `server` now leave; without a family when there is
-// no way to it. Sends nothing.
-SocketAddress sourceAddressTo(const SocketAddress& server);
+// The host's address from which datagrams to `server` now leave; without a family when there is no way to it.
+// Sends nothing. Of two ways that are worth the same the port may decide: whoever wants to know whether the
+// way has changed asks with the port of the first answer.
+SocketAddress sourceAddressTo(const SocketAddress& server, uint16_t port = 0);
 
 }  // namespace vocta::rtc

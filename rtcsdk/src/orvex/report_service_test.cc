@@ -161,6 +161,22 @@ TEST_F(ReportServiceTest, ReportsFollowTheUserToAnotherNetwork) {
   EXPECT_EQ(countAfter(0), 1u);
 }
 
+TEST_F(ReportServiceTest, ReportsFollowTheUserFromOneIpv6OnlyNetworkToAnother) {
+  TestDnsServer dns(context->networkEngine());
+  const auto enter = [&](const char* ownAddress, const std::string& prefix) {
+    dns.hosts = {{"ipv4only.arpa", {prefix + "192.0.0.170"}}, {"reports.test", {prefix + "127.0.0.1"}}};
+    context->networkMonitor().update(
+        {.localIpv6 = ownAddress, .nameServers = {dns.text}, .type = kNetworkWifi});
+    countAfter(1);
+  };
+  servers.host = "reports.test";
+  service();
+  enter("2001:db8:1::2", "2001:db8:64::");
+  enter("2001:db8:2::2", "::ffff:");  // which leads to the collector
+  EXPECT_EQ(service().sendReport(kReport, 0), 0);
+  EXPECT_EQ(countAfter(0), 1u);
+}
+
 TEST_F(ReportServiceTest, AnAddressOfAnotherNetworkIsPassedOver) {
   NetworkMonitor& monitor = context->networkMonitor();
   monitor.update({.localIpv6 = "2001:db8::2", .type = kNetworkWifi, .bssid = "work"});

@@ -54,6 +54,8 @@ bool VosServerList::select(bool preferIpv4, SocketAddress& address, std::string&
   return false;
 }
 
+// The order counts, since `select` takes the first that fits: a released server comes back behind the others,
+// a broken one before them.
 void VosServerList::reportFailure(const SocketAddress& address, Reason reason) {
   const auto server = find(m_inUse, address);
   const std::string name = address.text();

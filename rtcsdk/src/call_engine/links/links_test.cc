@@ -21,12 +21,16 @@
 #include "network/udp_server.h"
 
 static bool g_arePortsTaken = false;
-static const char* g_ownAddress = nullptr;  // from which datagrams seem to leave
+static const char* g_ownAddress = nullptr;       // from which datagrams seem to leave
+static const char* g_oddPortsAddress = nullptr;  // from which those of odd ports do
 
 // These two stand before the C library's.
 extern "C" int getsockname(int descriptor, sockaddr* address, socklen_t* length) noexcept {
   const int result = static_cast<int>(syscall(SYS_getsockname, descriptor, address, length));
-  if (g_ownAddress) inet_pton(AF_INET, g_ownAddress, &reinterpret_cast<sockaddr_in*>(address)->sin_addr);
+  sockaddr_in& own = *reinterpret_cast<sockaddr_in*>(address);
+  const bool isOdd = ntohs(own.sin_port) & 1;
+  const char* seeming = isOdd && g_oddPortsAddress ? g_oddPortsAddress : g_ownAddress;
+  if (seeming) inet_pton(AF_INET, seeming, &own.sin_addr);
   return result;
 }
 
@@ -199,6 +203,15 @@ TEST_F(LinksTest, LogsInAgainOnceWhenPacketsLeaveFromAnotherAddress) {
   EXPECT_TRUE(call().isJoined());
 }
 
+// As when two networks are preferred alike: each port has its own way, and keeps it.
+TEST_F(LinksTest, TwoWaysOfEqualWorthAreNoMove) {
+  g_oddPortsAddress = "10.0.0.2";
+  join();
+  run(20'000);
+  g_oddPortsAddress = nullptr;
+  EXPECT_EQ(relay.count<VosLoginRequest>(), 1u);
+}
+
 TEST_F(LinksTest, ASecondAnswerOfTheDirectoryStartsNoSecondLogin) {
   join();
   VocsCreateChannelResponse answer;
@@ -242,6 +255,22 @@ TEST_F(LinksTest, ASilentServerIsLostAndAnyWordOfItJoinsAgain) {
   relay.send(VosNotice83());
   run(20);
   EXPECT_TRUE(call().isJoined());
+}
+
+// As while a sound device hangs.
+TEST_F(LinksTest, AStandstillOfTheEngineIsNoSilenceOfTheServer) {
+  join();
+  run(2000);
+  const auto standStill = [this] { advance(context->networkEngine(), 5000, 5000); };
+  standStill();
+  run(5000);
+  EXPECT_EQ(relay.count<VosLoginRequest>(), 1u);
+
+  // One that has forgotten us meanwhile is asked again soon.
+  relay.isSilent = true;
+  standStill();
+  run(650);
+  EXPECT_GT(relay.count<VosLoginRequest>(), 1u);
 }
 
 TEST_F(LinksTest, PacketsFromBeforeAServerWasLostAreNoLosses) {

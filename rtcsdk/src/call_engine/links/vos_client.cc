@@ -1,6 +1,7 @@
 #include "call_engine/links/vos_client.h"
 
 #include <cerrno>
+#include <utility>
 
 #include "call_engine/call_manager.h"
 #include "common/clock.h"
@@ -254,6 +255,7 @@ void VosClient::becomeJoined() {
   NetworkEngine& engine = m_context.engineContext().networkEngine();
   ++m_joinCount;
   m_keepAliveTimer = engine.createTimer([this] { onKeepAlive(); }, kKeepAliveMs, true);
+  m_lastKeepAliveMs = steadyMs();
   if (isLive()) {
     m_answers.restart();
     m_pacerTimer = engine.createTimer([this] { onPacerTick(); }, kPacerMs, true);
@@ -303,14 +305,17 @@ void VosClient::onKeepAlive() {
   constexpr uint64_t kLostMs = 4000;
   constexpr uint64_t kQuietMs = 1000;
   constexpr uint64_t kPingIntervalMs = 2000;
+  constexpr uint64_t kStandstillMs = 1500;
   const uint64_t now = steadyMs();
   const uint64_t silenceMs = now - m_lastReceiveMs;
+  // As while a sound device hangs: the silence was our own, and the server has until the next tick to answer.
+  const bool stoodStill = now - std::exchange(m_lastKeepAliveMs, now) > kKeepAliveMs + kStandstillMs;
   if (hasMoved()) {
     log(kLogInfo, "[ch%d] another way to the vos: login again", m_id);
     m_udp.close();  // what still comes the old way is no sign that the server knows the new one
     m_keepAliveTimer.reset();
     setState(kErrorOpenChannelTimedOut, 0);
-  } else if (silenceMs > kLostMs) {
+  } else if (silenceMs > kLostMs && !stoodStill) {
     log(kLogError,
         m_isJoined ? "[ch%d] lost vos connection, diff %d ms" : "[ch%d] login vos timeout, diff %d ms", m_id,
         static_cast<int>(silenceMs));
@@ -328,7 +333,7 @@ void VosClient::onKeepAlive() {
 // from an address that hasn't logged in.
 bool VosClient::hasMoved() const {
   if (!m_isJoined) return false;
-  const SocketAddress source = sourceAddressTo(m_server);
+  const SocketAddress source = sourceAddressTo(m_server, m_loginSource.port());
   return source.family() != AF_UNSPEC && source != m_loginSource;
 }
 

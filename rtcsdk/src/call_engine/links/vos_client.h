@@ -152,6 +152,7 @@ class VosClient : public SlotOwner {
   int m_repeatedLoginsLeft = 0;
   uint64_t m_lastReceiveMs = 0;
   uint64_t m_lastPingMs = 0;
+  uint64_t m_lastKeepAliveMs = 0;
   uint64_t m_joinStartMs = 0;
   uint16_t m_pingSeq = 0;
   uint32_t m_streamFlags;

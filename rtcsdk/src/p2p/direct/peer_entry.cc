@@ -36,7 +36,7 @@ void PeerEntry::setReachedAddress(const SocketAddress& address) {
 }
 
 bool PeerEntry::hasOtherWay() const {
-  const SocketAddress source = sourceAddressTo(reachedAddress);
+  const SocketAddress source = sourceAddressTo(reachedAddress, ownAddress.port());
   return source.family() != AF_UNSPEC && source != ownAddress;
 }
 
