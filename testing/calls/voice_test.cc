@@ -139,5 +139,16 @@ TEST_F(VoiceTest, TheAudienceSpeaksOnlyAfterAChangeOfRole) {
   EXPECT_TRUE(eventually([&] { return voicePackets() > 20; }));
 }
 
+// Both engines exist before either is in its channel.
+TEST_F(VoiceTest, AnAudienceInTheSameProcessLeavesTheOthersTheirVoice) {
+  int held = 0;
+  getParameterAccessor(*ann)->getInt("rtc.addref_media_engine", held);
+  bob->setChannelProfile(kChannelLiveBroadcasting);
+  bob->joinChannel(nullptr, "broadcast", nullptr, 2);
+  ASSERT_TRUE(bob.events.waitFor("joined broadcast 2"));
+  ann.join(1);
+  EXPECT_TRUE(eventually([&] { return servers.received(kMediaService, VosAudioPacket::kMessageUri) > 20; }));
+}
+
 }  // namespace
 }  // namespace vocta::rtc::testing

@@ -99,7 +99,7 @@ int AudioEngineWrapper::setCodecByName(const char* name) {
 int AudioEngineWrapper::setCodec(int index) {
   if (!m_voice) return -1;
   const int appMode = get(profile::kAppMode);
-  if (appMode == kAppModeAudience) {
+  if (m_isAudience) {
     log(kTraceInfo, "bypass SetCodec in audience mode");
     return 0;
   }

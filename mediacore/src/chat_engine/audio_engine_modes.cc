@@ -75,6 +75,8 @@ void AudioEngineWrapper::setAppModeForEngine() {
     set(profile::kHowlingControlOn, false);
   }
 
+  m_isAudience = get(profile::kAppMode) == kAppModeAudience;
+
   bool needsGameSound = true;
   queryGameSoundStatus(needsGameSound);
   log(kTraceInfo, "Set Application Mode in RTC Engine to No. %d", get(profile::kAppMode));

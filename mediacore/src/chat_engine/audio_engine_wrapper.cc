@@ -103,8 +103,7 @@ int AudioEngineWrapper::beginCall() {
     log(kTraceInfo, "Audio is manually disabled");
     return 0;
   }
-  const bool isAudience = get(profile::kAppMode) == kAppModeAudience;
-  m_voice->hardware->SetAudioMode(isAudience ? 0 : get(profile::kAudioMode));
+  m_voice->hardware->SetAudioMode(m_isAudience ? 0 : get(profile::kAudioMode));
 
   CodecInst codec;
   m_voice->codec->GetCodec(m_sendCodec, codec);
@@ -130,7 +129,7 @@ bool AudioEngineWrapper::startStreams() {
   m_hasStreams = true;
   m_voice->network->RegisterChETransport(*this);
   if (m_voice->base->StartReceive() != 0 || m_voice->base->StartPlayout() != 0) return false;
-  return m_listensOnly || get(profile::kAppMode) == kAppModeAudience || m_voice->base->StartSend() == 0;
+  return m_listensOnly || m_isAudience || m_voice->base->StartSend() == 0;
 }
 
 // Also ends what a call that failed to start has left running.

@@ -340,6 +340,7 @@ class AudioEngineWrapper final : public IAudioEngine,
   std::atomic<int> m_lastNetworkType = 2;
 
   std::atomic<int> m_clientRole = IChatEngine::kRoleCommunication;
+  std::atomic<bool> m_isAudience = false;  // the profile may tell another engine's role by now
   std::atomic<int> m_routing = kRoutingEarpiece;
   DeviceChoice m_chosenRecordingDevice;
   DeviceChoice m_chosenPlayoutDevice;

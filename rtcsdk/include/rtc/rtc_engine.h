@@ -61,6 +61,9 @@ struct VideoCanvas {
 // One engine holds one call at a time. Its operations may be called from any thread, except that `initialize`
 // and `release` must not overlap with others.
 //
+// The engines of a process share the devices and the media settings. Only one of them can have video. While
+// another takes part in a live broadcast, even as audience, its camera and its echo canceller may stay off.
+//
 // Operations answer at once, 0 or a negated ErrorCode: -2 an argument is wrong, -7 the engine isn't
 // initialised, -1 it can't be reached. What comes of a call is told by the event handler, by the operations
 // named below and by onApiCallExecuted.

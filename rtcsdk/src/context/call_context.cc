@@ -170,6 +170,7 @@ void CallContext::exitCall() {
     log(kLogInfo, "***CALL END");
     forgetCallSettings();
   }
+  endShare();
   enableLastmileTest(m_parameters.network.lastmileTest());
 }
 
@@ -179,6 +180,11 @@ void CallContext::forgetCallSettings() {
   m_parameters.video.mutePeers.set(false);
   m_parameters.session.encryptionMasterKey.set("");
   muteLocalMedia(false);
+}
+
+// Also one that still waits for video. A preview goes back to the camera.
+void CallContext::endShare() {
+  m_context.parameterRegistry().setParameters(R"({"che.video.stop_screen_capture": true})", true, true);
 }
 
 void CallContext::resetSession() {
@@ -294,6 +300,7 @@ void CallContext::setClientRole(int32_t role) {
   log(kLogInfo, "set client role to %s", role == kRoleBroadcaster ? "broadcaster" : "audience");
   m_signals.clientRoleChanged(oldRole, role);
   if (mediaEngine()) mediaEngine()->updateEngineMode(false);
+  if (isLiveAudience()) endShare();
 }
 
 int CallContext::checkVideoProfile(const VideoProfileChoice& choice) {
@@ -330,6 +337,7 @@ int CallContext::checkEncryptionMode(std::string& mode) const {
 void CallContext::onVideoEnabled(bool enabled) {
   log(kLogInfo, "API call to %s video", enabled ? "enable" : "disable");
   m_signals.videoEnabled(enabled);
+  if (!enabled) endShare();
   m_context.eventNotifier().onApiCallExecuted(enabled ? "rtc.api.enable_video" : "rtc.api.disable_video", 0);
 }
 

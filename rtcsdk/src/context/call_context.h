@@ -158,6 +158,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   void enterCall(CallState state, const JoinChannelCommand* request);
   void exitCall();
   void forgetCallSettings();
+  void endShare();
   void resetSession();
   // Also tells the application.
   int refuse(int error, const char* logLine = nullptr);

@@ -158,6 +158,10 @@ void ParameterRegistry::apply(const JsonValue& parameters, bool keepForLater, bo
 
   for (JsonValue member = parameters.firstChild(); member.isValid(); member = member.nextSibling()) {
     const char* key = member.key();
+    if (std::string_view(key) == "che.video.stop_screen_capture") {
+      // It also ends a share that waits for video.
+      std::erase_if(m_kept, [](const Kept& kept) { return kept.key == "che.video.start_screen_capture"; });
+    }
     const int result = setParameter(key, member);
     const bool kept =
         result == -kErrorNotCompleted || (result == -kErrorNotSupported && keepForLater && *key);

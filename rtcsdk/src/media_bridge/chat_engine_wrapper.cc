@@ -27,6 +27,9 @@ bool isRetained(std::string_view key) {
 
 void runTask(const std::function<void()>& task) { task(); }
 
+// The media engine learns its mode from settings of the process: no other engine may change them meanwhile.
+std::recursive_mutex g_modeLock;
+
 // What the application can do nothing about.
 bool isWarning(int code) {
   constexpr int kWarnings[] = {kWarningPlayout,          kWarningRecording,          kErrorRecordedSilence,
@@ -89,10 +92,13 @@ void ChatEngineWrapper::connectSignals() {
 }
 
 int ChatEngineWrapper::load() {
-  if (!m_chatEngine) {
-    if (const int error = createEngine()) return error;
+  {
+    const std::lock_guard lock(g_modeLock);
+    if (!m_chatEngine) {
+      if (const int error = createEngine()) return error;
+    }
+    if (m_chatEngine->init(this)) return -kErrorFailed;
   }
-  if (m_chatEngine->init(this)) return -kErrorFailed;
   registerAudioEngine();
   if (m_context.parameters().video.enabled()) initVideo();
   m_context.engineContext().parameterRegistry().replay(kParameterPrefix);
@@ -306,7 +312,9 @@ int ChatEngineWrapper::updateEngineMode(bool force) {
     description.setMemberBool("localMirrored", parameters.video.localMirrored());
   }
   description.setMemberInt("mode", mode);
+  std::unique_lock lock(g_modeLock);
   const int result = m_chatEngine->setObjectParameter("che.engine_mode", description.toString().c_str());
+  lock.unlock();
   if (result) return result;
   const auto isCommunication = [](int each) { return each == media::IChatEngine::kRoleCommunication; };
   const bool isOtherKind = isCommunication(std::exchange(m_lastEngineMode, mode)) != isCommunication(mode);

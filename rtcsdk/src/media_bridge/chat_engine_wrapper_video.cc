@@ -85,6 +85,7 @@ int ChatEngineWrapper::startCapture() {
   }
   if (isRunning) {
     log(kLogInfo, "[che] startLocalVideo: video capture has been enabled");
+    if (!m_localVideoStartMs) m_localVideoStartMs = steadyMs();
     return m_videoEngine->startCapture(nullptr);  // if it is a share that runs, the camera comes after it
   }
   if (const int error = beginCapture()) return error;
@@ -132,7 +133,8 @@ int ChatEngineWrapper::stopVideo() {
   const bool wasRunning =
       m_videoEngine && (m_videoEngine->isCapturing() || m_videoEngine->isRemoteRendering());
   if (m_videoEngine) {
-    if (m_localVideoStartMs.exchange(0)) m_videoEngine->stopCapture();  // the preview ends with it
+    // A share may run alone. The preview ends with either.
+    if (m_localVideoStartMs.exchange(0) || m_videoEngine->isCapturing()) m_videoEngine->stopCapture();
     m_chatEngine->setBoolParameter("che.video.peer.stop_all_renders", true);
   }
   stopVideoPackets();

@@ -1,5 +1,7 @@
 #include "testing/soak/stories/wishes.h"
 
+#include <utility>
+
 #include "rtc/rtc_engine.h"
 
 namespace stories {
@@ -23,11 +25,10 @@ bool Wishes::allows(const Step& step) const {
     case Act::kMuteVoiceOf:
     case Act::kMuteVideoOf:
     case Act::kRestartVoice:
+    case Act::kShareScreen:
       return isInside;
     case Act::kShow:
       return isInside && person.hasVideo && person.views[step.user] == Answer::kYes;
-    case Act::kShareScreen:
-      return isInside && (step.value == 0 || isWanted(person));
     case Act::kCamera:
       return person.hasCamera != (step.value == 1);
     case Act::kHeadset:
@@ -49,6 +50,7 @@ void Wishes::note(const Step& step) {
       if (person.isBroadcaster == (step.value == kRoleBroadcaster)) return;
       person.isBroadcaster = !person.isBroadcaster;
       if (!person.isLive) return;
+      if (person.isAudience()) person.isSharing = false;
       person.isVoiceMuted = person.isVideoMuted = false;
       return start(person, /*mayBeginAnew=*/true);
     case Act::kSetCodec:
@@ -56,6 +58,7 @@ void Wishes::note(const Step& step) {
       return;
     case Act::kEnableVideo:
       person.hasVideo = isOn;
+      if (!isOn) person.isSharing = false;
       return start(person);
     case Act::kPreview:
       person.hasPreview = isOn;
@@ -81,6 +84,7 @@ void Wishes::note(const Step& step) {
       return;
     case Act::kCapture:
       person.captures = isOn;
+      person.isSharing = false;
       stop(person);
       return start(person);
     case Act::kShareScreen:
@@ -139,12 +143,14 @@ Room Wishes::roomFor(uint32_t actor) const {
 // --- The user's own video
 
 Pictures Wishes::chosenSource(const Person& person) {
+  // Which of the two goes first isn't told.
+  if (person.isSharing) return person.hasSource ? kOfScreen | kOfSource : kOfScreen;
   if (person.hasSource) return kOfSource;
   return person.hasCamera ? kOfCamera : kNothing;
 }
 
 bool Wishes::isWanted(const Person& person) {
-  if (!person.hasVideo || !person.captures) return false;
+  if (!person.hasVideo || !(person.captures || person.isSharing)) return false;
   return person.room == kOutside ? person.hasPreview : !person.isAudience();
 }
 
@@ -172,19 +178,14 @@ void Wishes::sendSourceIfAlone(Person& person) {
 
 void Wishes::stop(Person& person) {
   person.runs = kNothing;
-  person.isSharing = person.hasLostSource = false;
+  person.hasLostSource = false;
 }
 
 void Wishes::share(Person& person, bool shares) {
-  if (shares) {
-    person.isSharing = true;
-    person.hasLostSource = false;
-    // Which of the two goes first isn't told.
-    person.runs = person.hasSource ? kOfScreen | kOfSource : kOfScreen;
-  } else if (person.isSharing) {
-    stop(person);
-    start(person);
-  }
+  if (!shares && !person.isSharing) return;
+  person.isSharing = shares;
+  stop(person);
+  start(person);
 }
 
 // --- The call
@@ -197,6 +198,7 @@ void Wishes::join(Person& person, Room room) {
 
 void Wishes::leave(Person& person) {
   person.room = kOutside;
+  if (std::exchange(person.isSharing, false)) stop(person);
   person.isVoiceMuted = person.isVideoMuted = person.mutesVoices = person.mutesVideos = false;
   person.mutesVoiceOf = person.mutesVideoOf = {};
   forgetViews(person);
@@ -225,6 +227,7 @@ Pictures Wishes::seen(uint32_t viewer, uint32_t user) const {
   if (person.views[user] == Answer::kNo) return kNothing;
   if (user == 0) {  // the application's own pictures have no preview
     const Pictures shown = person.runs & ~kOfSource;
+    if (person.isSharing && !person.hasVideo) return kOfScreen | kNothing;
     return shown != person.runs ? shown | kNothing : shown;
   }
   const bool isInSight = viewer != user && person.room != kOutside && person.room == at(user).room &&

@@ -59,9 +59,11 @@ int LocalVideo::setCaptureDevice(int index) {
     if (!m_isWanted) return 0;
     forgetShare();
   }
-  if (runs || !m_device.isCapturing()) return 0;
-  suspend();
-  return resume();
+  if (m_device.isCapturing()) {
+    if (runs) return 0;
+    suspend();
+  }
+  return m_context.isInitialized() ? resume() : 0;
 }
 
 // The index of the chosen camera, which changes when others come and go; -1 while it is unplugged.

@@ -29,7 +29,8 @@ class LocalVideo {
   // Ends a share too.
   int stopCapture();
   int EnableLocalVideoCapture(bool enable);
-  // While capturing, the new source starts at once. A camera ends a share, unless the camera is off.
+  // While the camera is on, the new source starts at once, even if the one before couldn't start. A camera
+  // ends a share, unless the camera is off.
   int setCaptureDevice(int index);
   // The id of the chosen camera; good until the next call.
   const char* cameraId();

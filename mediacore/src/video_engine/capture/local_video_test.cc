@@ -168,6 +168,18 @@ TEST_F(LocalVideoTest, CamerasAreChosenWhileOthersComeAndGo) {
   EXPECT_TRUE(simulated_camera::waitUntilRunning("second"));
 }
 
+TEST_F(LocalVideoTest, ACameraThatIsChosenAfterAFailedStartRuns) {
+  simulated_camera::unplugAll();
+  ASSERT_EQ(video()->startCapture(nullptr), -1);
+  simulated_camera::plugIn(m_camera);
+  EXPECT_EQ(video()->setCaptureDevice(m_camera.id.c_str()), 0);
+  EXPECT_TRUE(simulated_camera::waitUntilRunning(m_camera.id));
+
+  video()->stopCapture();
+  EXPECT_EQ(video()->setCaptureDevice(0), 0);
+  EXPECT_FALSE(video()->isCapturing());
+}
+
 TEST_F(LocalVideoTest, TheChosenCameraStaysSoWhileVideoIsOff) {
   const simulated_camera::Camera second = {.id = "second", .runsInRealTime = false};
   simulated_camera::plugIn(second);

@@ -45,7 +45,8 @@ void P2pTransport::announceSwitch(bool isDirect) {
 // --- Out
 
 bool P2pTransport::sendVideoPacket(const VideoLinkPacket& packet) {
-  if (!checkReady()) return false;
+  // While video is off a screen may run. The links refuse it too.
+  if (!checkReady() || !m_context.parameters().video.enabled()) return false;
   if (packet.streamType != media::kLargeStream) return true;
   if (m_peerUsesStream0) {
     sendToConnectedPeers(olderVideoMessage(packet, m_context.session()));
@@ -131,9 +132,10 @@ void P2pTransport::onAudioPacket(const P2pAudioPacket& message, const Arrival& a
 
 template <class M>
 void P2pTransport::onVideoPacket(const M& message, const Arrival& arrival) {
+  m_peerUsesStream0 = std::is_same_v<M, VosVideoPacketStream0>;
+  if (!m_context.parameters().video.enabled()) return;
   VideoLinkPacket packet = toVideoPacket(message, arrival);
   m_context.callManager()->onVideoPacket(packet);
-  m_peerUsesStream0 = std::is_same_v<M, VosVideoPacketStream0>;
 }
 
 void P2pTransport::onPeerMessage(const VosPeerMessage& message, const Arrival& arrival) {

@@ -117,6 +117,7 @@ class P2pTransportTest : public ::testing::Test {
     open(server, iceAddress, 3000);
     open(peer, "127.0.0.1", 0);
     open(stranger, "127.0.0.1", 0);
+    call.parameters().video.enabled.set(true);
     call.parameters().network.iceList2.set(JsonValue(("{\"ice1\": \"" + iceAddress + "\"}").c_str()));
     JoinChannelCommand request;
     request.channelKey = request.channelName = "room";
@@ -295,6 +296,16 @@ TEST_F(P2pTransportTest, VideoGoesInTheFormInWhichItCameAndTheSmallStreamNowhere
   EXPECT_THAT(peer.all<VosVideoPacketStream0>(), ElementsAre(Field(&VosVideoPacketStream0::flags, 0x18)));
   EXPECT_THAT(peer.all<VosVideoPacket>(), SizeIs(1));
   EXPECT_THAT(log.take("[p2p] switch"), ElementsAre("[p2p] switch to the direct path"));
+}
+
+TEST_F(P2pTransportTest, CarriesNoVideoWhileVideoIsOff) {
+  connect();
+  call.parameters().video.enabled.set(false);
+  VideoLinkPacket packet;
+  packet.payload = "picture";
+  EXPECT_FALSE(path.sendVideoPacket(packet));
+  EXPECT_CALL(*manager, onVideoPacket).Times(0);
+  say(peer, from<VosVideoPacket>(kPeer));
 }
 
 }  // namespace
