@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace {
 
@@ -14,9 +15,21 @@ double energy(std::span<const int16_t> sound) {
   return sum;
 }
 
+double product(std::span<const int16_t> sound, std::span<const int16_t> other) {
+#pragma clang fp reassociate(on)  // several samples at once
+  float sum = 0;
+  for (size_t i = 0; i < sound.size(); ++i) sum += static_cast<float>(sound[i]) * other[i];
+  return sum;
+}
+
+// 1 for the same sound, whatever its level.
+double likeness(std::span<const int16_t> sound, std::span<const int16_t> other) {
+  return product(sound, other) / std::sqrt(energy(sound) * energy(other) + 1);
+}
+
 struct Match {
-  int lag = 0;
-  double likeness = 0;  // 1 for the same sound, whatever its level
+  size_t lag = 0;
+  double likeness = 0;
 };
 
 // The place in `sound` where `piece` fits best.
@@ -25,10 +38,8 @@ Match find(std::span<const int16_t> piece, std::span<const int16_t> sound) {
   double soundEnergy = energy(sound.first(piece.size()));
   Match best;
   for (size_t lag = 0; lag + piece.size() < sound.size(); ++lag) {
-    double product = 0;
-    for (size_t i = 0; i < piece.size(); ++i) product += static_cast<float>(piece[i]) * sound[lag + i];
-    const double likeness = product / std::sqrt(pieceEnergy * soundEnergy + 1);
-    if (likeness > best.likeness) best = {static_cast<int>(lag), likeness};
+    const double likeness = product(piece, sound.subspan(lag)) / std::sqrt(pieceEnergy * soundEnergy + 1);
+    if (likeness > best.likeness) best = {lag, likeness};
     soundEnergy += double{1} * sound[lag + piece.size()] * sound[lag + piece.size()];
     soundEnergy -= double{1} * sound[lag] * sound[lag];
   }
@@ -53,44 +64,71 @@ std::vector<int16_t> pieceOf(const Sound& speech, size_t number) {
   return piece;
 }
 
+// A piece is recognised by any part of it that has arrived, so its middle tells whether it has.
+std::span<const int16_t> middleOf(std::span<const int16_t> piece) {
+  return piece.subspan(piece.size() * 2 / 5, piece.size() / 5);
+}
+
+// Nothing when the piece isn't among what was heard so long after it was said.
+std::optional<Milliseconds> delayOf(std::span<const int16_t> piece, CallClock::time_point saidAt,
+                                    const Recording& heard, Milliseconds shortest, Milliseconds longest) {
+  constexpr double kLike = 0.5;
+  constexpr double kMiddleLike = 0.3;
+  const auto after = [&](Milliseconds delay) {
+    return sampleAt(heard, saidAt + std::chrono::round<CallClock::duration>(delay));
+  };
+  const size_t from = after(std::max<Milliseconds>(shortest, 0ms));
+  const size_t to = after(longest + kPieceOfSpeech);
+  if (to - from < piece.size()) return std::nullopt;
+  const std::span<const int16_t> sound = std::span(heard.sound.samples).subspan(from, to - from);
+  const Match match = find(piece, sound);
+  const std::span<const int16_t> there = sound.subspan(match.lag, piece.size());
+  if (match.likeness < kLike || likeness(middleOf(piece), middleOf(there)) < kMiddleLike) return std::nullopt;
+  return timeOf(heard, from + match.lag) - saidAt;
+}
+
 }  // namespace
 
 Reception compare(const Sound& speech, std::span<const CallClock::time_point> saidAt,
                   const Recording& heard) {
-  constexpr auto kLongestDelay = 3000ms;  // on a narrow line a broadcast may be that late
+  constexpr Milliseconds kLongestDelay = 3000ms;  // on a narrow line a broadcast may be that late
+  constexpr Milliseconds kSameDelay = 150ms;
   constexpr auto kLearning = 500ms;
-  constexpr size_t kEnoughPieces = 120;
-  constexpr double kLike = 0.5;
   // Quieter sounds, such as an "s", may arrive whole and yet in another shape: codecs and noise suppression
   // keep only that of the louder ones.
   const double loudEnough = levelOf(speech.samples);
-  std::vector<double> delays;
+  std::vector<Milliseconds> delays;
   std::vector<CallClock::time_point> missed;
   // The beginning is left out: the jitter buffer learns the network there.
-  for (size_t i = kLearning / kPieceOfSpeech; i < saidAt.size(); i += 1 + saidAt.size() / kEnoughPieces) {
+  for (size_t i = kLearning / kPieceOfSpeech; i < saidAt.size(); ++i) {
     const std::vector<int16_t> piece = pieceOf(speech, i);
-    if (levelOf(piece) < loudEnough) continue;
-    const size_t from = sampleAt(heard, saidAt[i]);
-    const size_t to = sampleAt(heard, saidAt[i] + kPieceOfSpeech + kLongestDelay);
-    const Match match = to - from < piece.size()
-                            ? Match()
-                            : find(piece, std::span(heard.sound.samples).subspan(from, to - from));
-    if (match.likeness > kLike)
-      delays.push_back(Milliseconds(timeOf(heard, from + match.lag) - saidAt[i]).count());
+    if (levelOf(middleOf(piece)) < loudEnough) continue;
+    // One vowel is like another: so the piece is first looked for about where the last one was, and only what
+    // took as long as the piece before or after it has really arrived.
+    const Milliseconds last = delays.empty() ? 0ms : delays.back();
+    auto delay = delayOf(piece, saidAt[i], heard, last - kSameDelay, last + kSameDelay);
+    if (!delay) delay = delayOf(piece, saidAt[i], heard, 0ms, kLongestDelay);
+    if (delay)
+      delays.push_back(*delay);
     else
       missed.push_back(saidAt[i]);
   }
   if (delays.empty()) return {};
-  std::nth_element(delays.begin(), delays.begin() + delays.size() / 2, delays.end());
-  const double delayMs = delays[delays.size() / 2];
+  const auto areAlike = [&](size_t i, size_t j) {
+    return j < delays.size() && std::chrono::abs(delays[i] - delays[j]) < kSameDelay;
+  };
+  double arrived = 0;
+  for (size_t i = 0; i < delays.size(); ++i) arrived += areAlike(i, i - 1) || areAlike(i, i + 1);
+  const auto found = static_cast<double>(delays.size());
+  std::ranges::nth_element(delays, delays.begin() + delays.size() / 2);
+  const Milliseconds delay = delays[delays.size() / 2];
   // What was said just before the end was still on its way, and one leaves a little before the other.
-  const Milliseconds lastWords = kPieceOfSpeech + Milliseconds(delayMs) + 200ms;
+  const Milliseconds lastWords = kPieceOfSpeech + delay + 200ms;
   std::erase_if(missed, [&](CallClock::time_point time) {
     return sampleAt(heard, time + std::chrono::round<CallClock::duration>(lastWords)) ==
            heard.sound.samples.size();
   });
-  const auto arrived = static_cast<double>(delays.size());
-  return {.delayMs = delayMs, .arrivedShare = arrived / (arrived + static_cast<double>(missed.size()))};
+  return {.delayMs = delay.count(), .arrivedShare = arrived / (found + static_cast<double>(missed.size()))};
 }
 
 double levelOf(std::span<const int16_t> sound) {

@@ -114,35 +114,6 @@ TEST_F(AVEncoderTest, ConfirmationAlsoCountsWhenAKeyFrameIsDue) {
   EXPECT_EQ(Run(2, 0), "pp");
 }
 
-TEST_F(AVEncoderTest, ALongWayCostsFrameRateOnlyUntilTheFirstNetworkReport) {
-  Start(320, 240);
-  EXPECT_EQ(Run(6, 0), "K----K");
-  ReportPicture(managers_[0], 0, true);
-  for (int i = 0; i < 30; ++i) {
-    if (Offer(pictures::Noise(width_, height_, i)) != '-') ReportPicture(managers_[0], main().number, true);
-  }
-  EXPECT_THAT(Run(8, 1), ::testing::HasSubstr("p-p"));
-  ReportNetwork(managers_[0], 600, 0);
-  EXPECT_EQ(Run(8, 1), "pppppppp");
-}
-
-TEST_F(AVEncoderTest, AMerelyFarReceiverGetsTheWholeRateOnceHeHasTheNextKeyFrame) {
-  Start(160, 96);
-  EXPECT_EQ(Run(11, 0), "K----K----K");
-  ReportPicture(managers_[0], 0, true);
-  EXPECT_EQ(Run(5, 0), "ppppp");
-  EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 0);
-  ReportPicture(managers_[0], 1, true);
-  Run(1, 0);
-  EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 1);
-  ReportNetwork(managers_[0], 100, 0);
-  Run(1, 0);
-  EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 1) << "it measured the slow beginning";
-  ReportNetwork(managers_[0], 600, 0);
-  Run(1, 0);
-  EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 0);
-}
-
 TEST_F(AVEncoderTest, WithoutReportsANewcomerSeesTheKeyFrameThatWasAskedFor) {
   g_tv_fec = false;
   Start(160, 96);

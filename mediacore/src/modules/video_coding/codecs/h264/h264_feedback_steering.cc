@@ -77,8 +77,7 @@ bool H264FeedbackSteering::Prepare(AvcEncoder* encoder, bool key_frame_requested
   link_.good_in_window += reports.good_frames;
   link_.round_trip_ms = reports.round_trip_ms.value_or(link_.round_trip_ms);
   key_frame_requested |= TakeIntraRequest(now_ms);
-  if (receivers_.AreFar()) EndCaution(encoder, link_.video_rate);
-  TakeBandwidth(encoder, reports.delay_spike);
+  TakeBandwidth(reports.delay_spike);
   UpdateGoodPercent(now_ms);
   UpdateExpectedFrameRate(encoded_pixels);
 
@@ -102,13 +101,11 @@ bool H264FeedbackSteering::TakeIntraRequest(int64_t now_ms) {
   return true;
 }
 
-void H264FeedbackSteering::TakeBandwidth(AvcEncoder* encoder, bool delay_spike) {
+void H264FeedbackSteering::TakeBandwidth(bool delay_spike) {
   const auto bandwidth = receivers_.TakeBandwidth(codec_pixels_, delay_spike);
   if (!bandwidth) return;
   link_.loss_class = bandwidth->loss_class;
   link_.loss_percent = bandwidth->loss_percent;
-  // From far away the first report has measured little but the handshake and the careful start.
-  if (!std::exchange(link_.knows_line, true) && receivers_.AreFar()) return;
   link_.fec_level = link_.saved_fec_level = bandwidth->fec_level;
   send_rate_to_tell_ = send_rate_ = bandwidth->send_rate;
   main_rate_ = bandwidth->video_rate;
@@ -116,14 +113,7 @@ void H264FeedbackSteering::TakeBandwidth(AvcEncoder* encoder, bool delay_spike) 
     low_rate_ = std::min<int32_t>(main_rate_ * kLowStreamShare, low_max_rate_);
     main_rate_ -= low_rate_;
   }
-  EndCaution(encoder, main_rate_);
   link_.video_rate = main_rate_;
-}
-
-// By itself the frame rate would recover from the careful start in many seconds.
-void H264FeedbackSteering::EndCaution(AvcEncoder* encoder, int32_t rate) {
-  if (!std::exchange(link_.careful, false) || rate <= link_.video_rate / 2) return;
-  AVCEncoder_SetParameters(encoder, kAvcSetCurrentFrameRate, static_cast<int>(100 * max_frame_rate_));
 }
 
 void H264FeedbackSteering::UpdateGoodPercent(int64_t now_ms) {
@@ -159,9 +149,6 @@ H264FeedbackSteering::Action H264FeedbackSteering::ChooseAction(AvcEncoder* enco
       return waits ? Action::kHoldBack : Action::kKeyFrame;
     }
     link_.connected = true;
-    // The answer to an earlier key frame: the way is far, or too narrow for the whole rate and as much
-    // parity.
-    link_.careful |= !link_.knows_line && !receivers_.Confirms(last_key_frame_);
     Trace::Add(kTraceInfo, kTraceVideo, -1, "H264Encoder : Connection Success");
   }
   if (key_frame) return Action::kKeyFrame;
@@ -175,8 +162,8 @@ void H264FeedbackSteering::ChooseRates(bool key_frame) {
     main_rate_ = std::min(main_rate_, CurrentCaution().key_frame_rate_cap);
     send_rate_to_tell_ = 0;
   } else {
-    link_.fec_level = link_.careful ? 0 : link_.saved_fec_level;
-    main_rate_ = link_.careful ? link_.video_rate / 2 : link_.video_rate;
+    link_.fec_level = link_.saved_fec_level;
+    main_rate_ = link_.video_rate;
     send_rate_to_tell_ = send_rate_;
   }
 }

@@ -43,9 +43,7 @@ class H264FeedbackSteering {
   // What is known of the way to the receivers, as Start leaves it.
   struct Link {
     bool connected = false;
-    bool knows_line = false;  // from a network report
-    bool careful = false;     // at half the rate and without parity, until the line may bear more
-    int32_t video_rate = 0;   // of the main stream while connected
+    int32_t video_rate = 0;  // of the main stream while connected
     int32_t fec_level = 0;
     int32_t saved_fec_level = 0;  // while a key frame has its own
     int32_t loss_class = 0;
@@ -61,8 +59,7 @@ class H264FeedbackSteering {
   enum class Action { kHoldBack, kKeyFrame, kDeltaFrame };
 
   bool TakeIntraRequest(int64_t now_ms);
-  void TakeBandwidth(AvcEncoder* encoder, bool delay_spike);
-  void EndCaution(AvcEncoder* encoder, int32_t rate);
+  void TakeBandwidth(bool delay_spike);
   void UpdateGoodPercent(int64_t now_ms);
   void UpdateExpectedFrameRate(int32_t encoded_pixels);
   Action ChooseAction(AvcEncoder* encoder, bool key_frame, int64_t now_ms);

@@ -172,9 +172,10 @@ int32_t VP8EncoderImpl::SetFrameRateToEncoder(uint32_t frame_rate) {
 int32_t VP8EncoderImpl::SetMaxVideoBitrate(uint32_t max_kbps, uint32_t target_kbps) {
   if (const int32_t error = CheckState()) return error;
   receivers_.SetMaxBandwidthSend(max_kbps);
-  if (!steering_ && max_kbps > 0) {
+  const uint32_t kbps = target_kbps != 0 ? target_kbps : max_kbps;
+  if (!steering_ && kbps > 0) {
     codec_.max_bitrate = max_kbps;
-    SetTargetRate(target_kbps != 0 ? target_kbps : max_kbps);
+    SetTargetRate(kbps);
   }
   return kCodecOk;
 }

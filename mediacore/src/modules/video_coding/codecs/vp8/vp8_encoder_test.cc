@@ -259,13 +259,16 @@ TEST_F(Vp8EncoderTest, FollowsAChangeOfTheTransportMode) {
   EXPECT_TRUE(receiver_.Decode(sender_.Next().at(0)));
 }
 
-TEST_F(Vp8EncoderTest, PlainStreamFollowsTheTargetBelowItsMaximum) {
+TEST_F(Vp8EncoderTest, PlainStreamFollowsTheTargetWithAMaximumOrWithout) {
   PlainMode plain;
   sender_.Next();
-  for (const auto& [target, applied] : {std::pair(150, 150), {0, 400}}) {
+  struct Case {
+    int maximum, target, applied;
+  };
+  for (const auto& [maximum, target, applied] : {Case{400, 150, 150}, {400, 0, 400}, {0, 170, 170}}) {
     EncoderStats stats;
     sender_.encoder->GetEncoderStatistics(&stats);
-    sender_.encoder->SetMaxVideoBitrate(400, target);
+    sender_.encoder->SetMaxVideoBitrate(maximum, target);
     sender_.Next();
     sender_.encoder->GetEncoderStatistics(&stats);
     EXPECT_EQ(stats.average_target_kbps, applied);

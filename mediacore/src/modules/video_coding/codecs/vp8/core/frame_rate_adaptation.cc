@@ -11,8 +11,9 @@ constexpr double kRatePerStep = 4;
 constexpr double kMinRate = 4;
 constexpr double kMaxRate = 15;
 // Of the worst quantizer. A larger picture takes more bits, and a coarser one has none to spare: on a narrow
-// line the size would go up and down, with a key frame each time.
-constexpr double kQForLargerSize = 0.3;
+// line the size would go up and down, with a key frame each time. A much finer one is rare on any line: the
+// size would hardly come back.
+constexpr double kQForLargerSize = 0.6;
 constexpr double kNeverUp = 1e300;
 constexpr double kNeverDown = -1e300;
 

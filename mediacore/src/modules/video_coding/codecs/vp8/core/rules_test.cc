@@ -95,6 +95,7 @@ TEST(FrameRateAdaptationTest, TradesFrameRateForSizeInItsFourAreas) {
                              {452 * 254, 6, 10, -1},
                              {452 * 254, 15, 15, 0},
                              {452 * 254, 13.5, 11, 1, false, 18},
+                             {452 * 254, 14.5, 11, 1, false, 30},
                              {226 * 128, 9.5, 7, 1, false, 18},
                              {480 * 360, 20, 20, 0, true},
                              {640 * 480, 20, 20, 0},
