@@ -25,9 +25,9 @@ NS_ASSUME_NONNULL_BEGIN
     didRejoinChannel:(NSString*)channel
              withUid:(NSUInteger)uid
              elapsed:(NSInteger)elapsed;
-// The rates are 0 here, and everything is after a call of less than a second.
+// The rates are 0 here. After a call of less than a second all figures are 0.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine didLeaveChannelWithStats:(VoctaRtcStats*)stats;
-// Every two seconds during a call.
+// Called every two seconds during a call.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine reportRtcStats:(VoctaRtcStats*)stats;
 // The server is silent. The engine tries again.
 - (void)rtcEngineConnectionDidInterrupted:(VoctaRtcEngineKit*)engine;
@@ -57,7 +57,8 @@ NS_ASSUME_NONNULL_BEGIN
 - (void)rtcEngineMediaEngineDidLoaded:(VoctaRtcEngineKit*)engine;
 // The media engine has started its devices for the call.
 - (void)rtcEngineMediaEngineDidStartCall:(VoctaRtcEngineKit*)engine;
-// After monitorDeviceChange:. Types: 0 microphone, 1 loudspeaker, 3 camera. States: 0 added, 1 removed.
+// A device came or went, after monitorDeviceChange:. Types: 0 microphone, 1 loudspeaker, 3 camera. States: 0
+// added, 1 removed.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine
            device:(NSString*)deviceId
              type:(NSInteger)type
@@ -108,7 +109,7 @@ NS_ASSUME_NONNULL_BEGIN
 
 #pragma mark Video
 
-// The camera runs. Not told when enableLocalVideo: or enableLocalVideoCapture: started it.
+// The camera runs. This isn't told when enableLocalVideo: or enableLocalVideoCapture: started it.
 - (void)rtcEngineCameraDidReady:(VoctaRtcEngineKit*)engine;
 // Video has ended, and the views are free.
 - (void)rtcEngineVideoDidStop:(VoctaRtcEngineKit*)engine;
@@ -126,9 +127,9 @@ NS_ASSUME_NONNULL_BEGIN
     firstRemoteVideoFrameOfUid:(NSUInteger)uid
                           size:(CGSize)size
                        elapsed:(NSInteger)elapsed;
-// Every two seconds while video is sent.
+// Called every two seconds while video is sent.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine localVideoStats:(VoctaRtcLocalVideoStats*)stats;
-// Every two seconds for each user whose video arrives.
+// Called every two seconds for each user whose video arrives.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine remoteVideoStats:(VoctaRtcRemoteVideoStats*)stats;
 
 #pragma mark For extension kits, after enableTransportQualityIndication:, always on the main queue

@@ -30,9 +30,9 @@ NS_ASSUME_NONNULL_BEGIN
 // in the main queue already still run. The next shared kit is a new one.
 + (void)destroy;
 
-// As "1.7.4".
+// Returns the version as "1.7.4".
 + (NSString*)getSdkVersion;
-// Empty until a kit has been made.
+// Returns an empty text until a kit has been made.
 + (NSString*)getMediaEngineVersion;
 
 // A kit of the application's own, which ends with its last reference.
@@ -52,13 +52,13 @@ NS_ASSUME_NONNULL_BEGIN
 @interface VoctaRtcEngineKit (Properties)
 
 @property(nonatomic, weak, nullable) id<VoctaRtcEngineDelegate> voctaRtcEngineDelegate;
-// From the report of the join until leaveChannel:.
+// YES from the report of the join until leaveChannel:.
 @property(nonatomic) bool joined;
-// As enableVideo and disableVideo left it.
+// Whether enableVideo was called last, and not disableVideo.
 @property(nonatomic) bool videoEnabled;
 // The kit is ending: of the events, only those of data streams and transport quality still come.
 @property(atomic) BOOL destroying;
-// As enableMainQueueDispatch: left it; YES at first.
+// What enableMainQueueDispatch: set last; YES at first.
 @property(atomic) BOOL isDispatchedMainQueue;
 // What switchCamera chose last; 1 at first.
 @property(nonatomic) int cameraIndex;
@@ -68,7 +68,7 @@ NS_ASSUME_NONNULL_BEGIN
 // The ids of the loudspeakers that monitoring saw last.
 @property(nonatomic, strong, nullable) NSMutableArray<NSString*>* audioPlayoutDevices;
 
-// Kept, and never read. leaveChannel: clears `started`.
+// The kit keeps these properties and never reads them. leaveChannel: clears `started`.
 @property(nonatomic) bool started;
 @property(nonatomic) bool defaultRouteOverrided;
 @property(nonatomic) bool defaultCategoryOverrided;
@@ -159,30 +159,32 @@ NS_ASSUME_NONNULL_BEGIN
             joinSuccess:(nullable VoctaRtcJoinBlock)joinSuccessBlock;
 // The statistics come a third of a second later: the others are told first.
 - (int)leaveChannel:(nullable VoctaRtcStatsBlock)leaveChannelBlock;
-// After rtcEngineRequestChannelKey:.
+// To be called after rtcEngineRequestChannelKey:.
 - (int)renewChannelKey:(NSString*)key;
-// Before the call: 0 everybody speaks, 1 a live broadcast.
+// To be set before the call: 0 lets everybody speak, 1 is a live broadcast.
 - (int)setChannelProfile:(NSInteger)profile;
-// In a live broadcast: 1 broadcaster, 2 audience, as everybody begins. With a key the servers decide.
+// Sets the role in a live broadcast: 1 is a broadcaster, 2 the audience, as everybody begins. With a key the
+// servers decide.
 - (int)setClientRole:(NSInteger)role withKey:(nullable NSString*)permissionKey;
 
-// Between calls: users hear themselves, as the others would. It begins like a join, with an empty name.
+// Lets users hear themselves between calls, as the others would. The test begins like a join, with an empty
+// name.
 - (int)startEchoTest:(nullable VoctaRtcJoinBlock)successBlock;
 // Ends it.
 - (int)stopEchoTest;
-// Between calls: leads to rtcEngine:lastmileQuality: every few seconds.
+// Tests the network between calls, and leads to rtcEngine:lastmileQuality: every few seconds.
 - (int)enableLastmileTest;
 // Ends it.
 - (int)disableLastmileTest;
 
 // The call's name in quality reports; nil outside a call.
 - (nullable NSString*)getCallId;
-// What the user thinks of a call; the number goes to the report servers as it is.
+// Tells the report servers what the user thinks of a call; the number goes there as it is.
 - (int)rate:(NSString*)callId rating:(NSInteger)rating description:(nullable NSString*)description;
-// A rating of -1.
+// Sends a rating of -1.
 - (int)complain:(NSString*)callId description:(nullable NSString*)description;
 
-// Before the call: "aes-128-xts", which is also the default, or "aes-256-xts".
+// To be set before the call: "aes-128-xts", which is also the default, or "aes-256-xts".
 - (int)setEncryptionMode:(nullable NSString*)mode;
 // Encrypts the media of the next call, and that one alone, for all users with the same secret.
 - (int)setEncryptionSecret:(nullable NSString*)secret;
@@ -194,19 +196,20 @@ NS_ASSUME_NONNULL_BEGIN
 // Leads to rtcEngine:didRefreshRecordingServiceStatus:.
 - (int)refreshRecordingServiceStatus;
 
-// A stream for small messages to everybody in the channel. There are up to five (-116), which end with the
-// call. Each is reliable and ordered, whatever the flags say. The id is 0 after a failure.
+// Makes a stream for small messages to everybody in the channel. There are up to five (-116), which end with
+// the call. Each is reliable and ordered, whatever the flags say. The id is 0 after a failure.
 - (int)createDataStream:(NSInteger*)streamId reliable:(BOOL)reliable ordered:(BOOL)ordered;
-// At most 1024 bytes (-114), 30 messages (-12) and 6 KB in all (-115) a second.
+// A message has at most 1024 bytes (-114). In a second, a stream takes 30 messages (-12), and all streams
+// together 6 KB (-115).
 - (int)sendStreamMessage:(NSInteger)streamId data:(NSData*)data;
 
-// A JSON object of parameters: see rtc/parameter_accessor.h.
+// `json` is an object of parameters: see rtc/parameter_accessor.h.
 - (int)setParameters:(NSString*)json;
-// One parameter as JSON: a text keeps its quotes. Waits for the engine, at most 10 s.
+// Returns one parameter as JSON: a text keeps its quotes. Waits for the engine, at most 10 s.
 - (nullable NSString*)getParameter:(NSString*)key args:(nullable NSString*)args;
-// Moves the log.
+// Moves the log to another file.
 - (int)setLogFile:(NSString*)path;
-// The sum of what is logged: 1 information, 2 warnings, 4 errors, 8 fatal errors, 0x800 details.
+// `filter` is the sum of what is logged: 1 information, 2 warnings, 4 errors, 8 fatal errors, 0x800 details.
 - (int)setLogFilter:(NSUInteger)filter;
 
 @end
@@ -219,7 +222,7 @@ NS_ASSUME_NONNULL_BEGIN
 - (int)muteAllRemoteAudioStreams:(BOOL)mute;
 // The user doesn't hear this one.
 - (int)muteRemoteAudioStream:(NSUInteger)uid mute:(BOOL)mute;
-// Of the loudspeaker, 0 to 255.
+// Sets the loudspeaker's volume, from 0 to 255.
 - (int)setSpeakerphoneVolume:(NSUInteger)volume;
 // Tells who speaks, every so many milliseconds; 0 or less ends that. `smooth` goes from 0 to 10.
 - (int)enableAudioVolumeIndication:(NSInteger)interval smooth:(NSInteger)smooth;
@@ -241,28 +244,28 @@ NS_ASSUME_NONNULL_BEGIN
 // A process has one set of views, so one kit at a time can have video.
 @interface VoctaRtcEngineKit (Video)
 
-// Before or during the call.
+// May be called before or during the call.
 - (int)enableVideo;
-// Back to voice alone.
+// Goes back to voice alone.
 - (int)disableVideo;
-// Capturing, showing and sending the user's own video, all three.
+// Switches capturing, showing and sending of the user's own video, all three.
 - (int)enableLocalVideo:(BOOL)enabled;
 // Shows the user's own video before a call.
 - (int)startPreview;
 // Ends that.
 - (int)stopPreview;
-// Where the user's own video is shown; nil for nowhere. The canvas's uid isn't read. The first camera of the
-// list is shown as a mirror image, others aren't.
+// Sets where the user's own video is shown; nil shows it nowhere. The canvas's uid isn't read. The first
+// camera of the list is shown as a mirror image, others aren't.
 - (int)setupLocalVideo:(nullable VoctaRtcVideoCanvas*)canvas;
-// Where the video of the canvas's user is shown, until the call ends. A view that is no longer used keeps its
-// last picture.
+// Sets where the video of the canvas's user is shown, until the call ends. A view that is no longer used
+// keeps its last picture.
 - (int)setupRemoteVideo:(VoctaRtcVideoCanvas*)canvas;
 
-// 1 fills the view and crops, 2 shows the whole picture, 3 shows it whole when the aspects are close.
+// Mode 1 fills the view and crops, 2 shows the whole picture, 3 shows it whole when the aspects are close.
 - (int)setLocalRenderMode:(NSUInteger)mode;
 // The same for another user's view.
 - (int)setRemoteRenderMode:(NSUInteger)uid mode:(NSUInteger)mode;
-// Two users change views; 0 is the local one.
+// Lets two users change views; 0 is the local one.
 - (int)switchView:(NSUInteger)uid1 andAnother:(NSUInteger)uid2;
 // Tells the media engine how the user's own view is turned. Answers 7, not -7, after `destroy`.
 - (int)setViewOrietation:(NSInteger)orientation;
@@ -276,12 +279,13 @@ NS_ASSUME_NONNULL_BEGIN
 - (int)enableLocalVideoCapture:(bool)enabled;
 // Whether the user's own video is shown.
 - (int)enableLocalVideoRender:(bool)enabled;
-// Whether it is sent.
+// Whether the user's own video is sent.
 - (int)enableLocalVideoSend:(bool)enabled;
 // The opposite of enableLocalVideoSend:.
 - (int)muteLocalVideoStream:(BOOL)mute;
-// The size, frame rate and bitrate to send; 30, the default, is 640 x 360 at 15 a second. -4 for profiles
-// that aren't in use any more. While a window or the screen is sent, the size waits for the end of that.
+// Chooses the size, frame rate and bitrate to send; 30, the default, is 640 x 360 at 15 a second. Returns -4
+// for profiles that aren't in use any more. While a window or the screen is sent, the size waits for the end
+// of that.
 - (int)setVideoProfile:(NSInteger)profile swapWidthAndHeight:(BOOL)swap;
 // Sends a small stream beside the large one.
 - (int)enableDualStreamMode:(BOOL)enabled;
@@ -302,7 +306,7 @@ NS_ASSUME_NONNULL_BEGIN
 // Sends a window, or with 0 the screen, in the place of the camera or of another window. While capturing is
 // off, it waits for enableLocalVideoCapture:.
 - (int)startScreenCapture:(NSUInteger)windowId;
-// Back to the camera.
+// Goes back to the camera.
 - (int)stopScreenCapture;
 // Only notes the window's id, and doesn't change what is sent: see startScreenCapture:.
 - (int)setScreenCaptureId:(NSUInteger)windowId;
@@ -320,18 +324,18 @@ NS_ASSUME_NONNULL_BEGIN
 // that read something wait for the engine.
 @interface VoctaRtcEngineKit (Devices)
 
-// Empty when there are none, nil for another type.
+// Returns an empty list when there are none, and nil for another type.
 - (nullable NSArray<VoctaRtcDeviceInfo*>*)enumerateDevices:(NSInteger)type;
 // The same for types 0 and 1 alone.
 - (nullable NSArray<VoctaRtcDeviceInfo*>*)enumerateAudioDevices:(NSInteger)type;
 // The same for cameras.
 - (nullable NSArray<VoctaRtcDeviceInfo*>*)enumerateCaptureDevices;
-// The device in use; empty when it isn't known.
+// Returns the id of the device in use, which is empty when it isn't known.
 - (NSString*)getDeviceId:(NSInteger)type;
 // Chooses a device of the list, also during a call. After the errors 1015 (loudspeaker) and 1017 (microphone)
 // the one in use is gone: the call is without one until another is chosen.
 - (int)setDevice:(NSInteger)type deviceId:(NSString*)deviceId;
-// Of microphone or loudspeaker, 0 to 255; 0 when it isn't known.
+// Returns the volume of microphone or loudspeaker, from 0 to 255; 0 when it isn't known.
 - (int)getDeviceVolume:(NSInteger)type;
 // Sets it.
 - (int)setDeviceVolume:(NSInteger)type volume:(int)volume;
@@ -366,7 +370,7 @@ NS_ASSUME_NONNULL_BEGIN
 // alone. Later calls only replace its delegate.
 + (instancetype)sharedEngineWithAppId:(NSString*)appId
                     extensionDelegate:(nullable id<VoctaRtcEngineDelegate>)delegate;
-// One of the application's own.
+// Makes such a kit of the application's own.
 - (instancetype)initWithAppId:(NSString*)appId
             extensionDelegate:(nullable id<VoctaRtcEngineDelegate>)delegate;
 
@@ -387,7 +391,7 @@ NS_ASSUME_NONNULL_BEGIN
                andHeight:(NSInteger)height
             andFrameRate:(NSInteger)frameRate
               andBitrate:(NSInteger)bitrate;
-// 1 to 1200 bytes for the quality-report servers, which also give the type its meaning.
+// Sends 1 to 1200 bytes to the quality-report servers, which also give the type its meaning.
 - (int)sendReportData:(NSData*)data type:(NSInteger)type;
 // Takes a JSON array of keys and answers a JSON object. Waits for the engine, at most 10 s.
 - (nullable NSString*)getParameters:(NSString*)keys;

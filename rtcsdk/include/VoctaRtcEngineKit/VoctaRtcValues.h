@@ -15,7 +15,7 @@ NS_ASSUME_NONNULL_BEGIN
 @property(nonatomic) NSUInteger duration;  // s
 @property(nonatomic) NSUInteger txBytes;
 @property(nonatomic) NSUInteger rxBytes;
-// In kbit/s, over the last two seconds.
+// These rates are in kbit/s, over the last two seconds.
 @property(nonatomic) NSUInteger txAudioKBitrate;
 @property(nonatomic) NSUInteger rxAudioKBitrate;
 @property(nonatomic) NSUInteger txVideoKBitrate;

@@ -22,7 +22,7 @@ constexpr size_t kDeviceTextSize = 128;
 class DeviceCollection {
  public:
   virtual int getCount() = 0;
-  // -2 for an index outside the list.
+  // Returns -2 for an index outside the list.
   virtual int getDevice(int index, char name[kDeviceTextSize], char id[kDeviceTextSize]) = 0;
   // Chooses among the devices of this list's kind.
   virtual int setDevice(const char* deviceId) = 0;
@@ -70,7 +70,7 @@ class VideoDeviceManager {
   // Null when there are none.
   virtual DeviceCollection* enumerateVideoDevices() = 0;
   virtual int setDevice(const char* deviceId) = 0;
-  // Always 0: when the camera isn't known, the id stays as it was.
+  // Always returns 0: when the camera isn't known, the id stays as it was.
   virtual int getDevice(char deviceId[kDeviceTextSize]) = 0;
 
   // Enables video and shows the camera in the view. Stopping ends the preview alone.

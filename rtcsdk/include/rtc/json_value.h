@@ -32,7 +32,7 @@ class JsonValue {
   // An invalid or missing text leaves the value empty.
   void parse(const char* text);
   void parse(const std::string& text) { parse(text.c_str()); }
-  // At most the first 65,535 bytes of the file.
+  // Reads at most the first 65,535 bytes of the file.
   bool loadFile(const char* path);
   std::string toString(bool formatted = false) const;
 
@@ -48,7 +48,7 @@ class JsonValue {
   int size() const;
   const char* key() const;
 
-  // Views; empty when there is no such member or element of that type.
+  // These return views, which are empty when there is no such member or element of that type.
   JsonValue getObject(const char* name) const;
   JsonValue getArray(const char* name) const;
   JsonValue getArrayAt(int index) const;
@@ -60,7 +60,7 @@ class JsonValue {
   uint32_t getUInt(const char* name, uint32_t defaultValue) const;
   const char* getString(const char* name, const char* defaultValue) const;
   bool getBool(const char* name, bool defaultValue) const;
-  // Null for an element that isn't a string.
+  // Returns null for an element that isn't a string.
   const char* getStringAt(int index, const char* defaultValue) const;
   int asInt(int defaultValue) const;
   uint32_t asUInt(uint32_t defaultValue) const;
@@ -68,14 +68,14 @@ class JsonValue {
   bool asBool(bool defaultValue) const;
   const char* asString(const char* defaultValue) const;
 
-  // Change the node itself; one of another type is replaced.
+  // These change the node itself; a node of another type is replaced.
   void setInt(int value);
   void setBool(bool value);
   void setString(const char* text);
   void makeObject();
   void makeArray();
 
-  // Add or change a member; an empty value stays empty.
+  // These add or change a member; an empty value stays empty.
   void setMemberInt(const char* name, int value) { setMemberNumber(name, value); }
   void setMemberUInt(const char* name, uint32_t value) { setMemberNumber(name, value); }
   void setMemberNumber(const char* name, double value);

@@ -32,7 +32,7 @@ struct NetworkInfo {
   std::string ssid;
   std::string bssid;
 
-  // A LAN or Wi-Fi that reaches the world by a global IPv6 address alone. Never true of cellular networks.
+  // True of a LAN or Wi-Fi that reaches the world by a global IPv6 address alone, never of cellular networks.
   bool isIpv6Only() const;
 
   bool operator==(const NetworkInfo&) const = default;

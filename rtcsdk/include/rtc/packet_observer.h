@@ -15,8 +15,8 @@ class IPacketObserver {
 
   virtual ~IPacketObserver() = default;
 
-  // May point `packet` to other bytes, which must stay until the next call of the same operation. False drops
-  // the packet.
+  // An operation may point `packet` to other bytes, which must stay until the next call of the same
+  // operation. Returning false drops the packet.
   virtual bool onSendAudioPacket(Packet& packet) = 0;
   virtual bool onSendVideoPacket(Packet& packet) = 0;
   virtual bool onReceiveAudioPacket(Packet& packet) = 0;

@@ -52,7 +52,7 @@ class ParameterAccessor {
   virtual int setUInt(const char* key, uint32_t value);
   virtual int setNumber(const char* key, double value);
   virtual int setString(const char* key, const char* value);
-  // Any JSON value, as text.
+  // `value` is any JSON value, as text.
   virtual int setObject(const char* key, const char* value);
 
   // Some parameters take arguments, as the key of a device.
@@ -65,14 +65,14 @@ class ParameterAccessor {
   virtual int getObject(const char* key, AutoPtr<IString>& value, const char* arguments = nullptr);
   virtual int getArray(const char* key, AutoPtr<IString>& value, const char* arguments = nullptr);
 
-  // Several at once: a JSON object.
+  // Sets several at once: `parameters` is a JSON object.
   virtual int setParameters(const char* parameters);
   // See IRtcEngineEx::setProfile.
   virtual int setProfile(const char* profile, bool merge);
-  // With forward slashes, as parameters want their paths.
+  // Converts a path to one with forward slashes, as parameters want it.
   virtual int convertPath(const char* path, AutoPtr<IString>& converted);
 
-  // For the SDK's own layers.
+  // These are for the SDK's own layers.
   int setArray(const char* key, const JsonValue& array);
   int getParameter(const char* key, const char* arguments, JsonValue& value);
 
@@ -90,7 +90,7 @@ class ParameterAccessor {
   IRtcEngineEx& m_engine;
 };
 
-// Null while the engine isn't initialised.
+// Returns null while the engine isn't initialised.
 inline AutoPtr<ParameterAccessor> getParameterAccessor(IRtcEngine& engine) {
   void* accessor = nullptr;
   engine.queryInterface(kParameterAccessor, &accessor);

@@ -75,15 +75,15 @@ class IRtcEngine {
   // event handler, only `release(false)` may be called.
   virtual void release(bool sync) = 0;
 
-  // A second call changes nothing. -101 without an application id.
+  // A second call changes nothing. Returns -101 without an application id.
   virtual int initialize(const RtcEngineContext& context) = 0;
 
-  // Hands out a further interface of the engine, as the ids name it: -2 for an unknown id, -4 for one that
-  // this engine doesn't have. See also getParameterAccessor.
+  // Hands out a further interface of the engine, as the ids name it. Returns -2 for an unknown id, and -4 for
+  // an interface that this engine doesn't have. See also getParameterAccessor.
   virtual int queryInterface(InterfaceId id, void** object) = 0;
 
   virtual const char* getVersion(int* build) = 0;
-  // Of a positive code; empty for a code without a text.
+  // Returns the text of a positive code, which is empty for a code without one.
   virtual const char* getErrorDescription(int code) = 0;
 
   // Leads to onJoinChannelSuccess. The name has 1 to 64 letters, digits, spaces or characters of
@@ -93,17 +93,19 @@ class IRtcEngine {
                           uint32_t uid) = 0;
   // Leads to onLeaveChannel, a third of a second later: the others are told first.
   virtual int leaveChannel() = 0;
-  // After onRequestChannelKey.
+  // To be called after onRequestChannelKey.
   virtual int renewChannelKey(const char* channelKey) = 0;
-  // A ChannelProfile. Before the call.
+  // `profile` is a ChannelProfile. It has to be set before the call.
   virtual int setChannelProfile(int32_t profile) = 0;
-  // A ClientRole; everybody begins as audience, and only listens. With a permission key the servers decide.
+  // `role` is a ClientRole. Everybody begins as audience, and only listens. With a permission key the servers
+  // decide.
   virtual int setClientRole(int32_t role, const char* permissionKey) = 0;
 
-  // Between calls: users hear themselves, as the others would. Leads to onJoinChannelSuccess without a name.
+  // Lets users hear themselves between calls, as the others would. Leads to onJoinChannelSuccess without a
+  // name.
   virtual int startEchoTest() = 0;
   virtual int stopEchoTest() = 0;
-  // Between calls: leads to onLastmileQuality every few seconds.
+  // Tests the network between calls, and leads to onLastmileQuality every few seconds.
   virtual int enableLastmileTest() = 0;
   virtual int disableLastmileTest() = 0;
 
@@ -113,23 +115,23 @@ class IRtcEngine {
   // Shows the local video before a call.
   virtual int startPreview() = 0;
   virtual int stopPreview() = 0;
-  // The size, frame rate and bitrate to send: see IRtcEngineEx::getVideoProfileInfo. -4 for some that aren't
-  // in use any more.
+  // Chooses the size, frame rate and bitrate to send: see IRtcEngineEx::getVideoProfileInfo. Returns -4 for
+  // some profiles that aren't in use any more.
   virtual int setVideoProfile(int32_t profile, bool swapWidthAndHeight) = 0;
   // The end of a call, an echo test or a preview forgets the views of remote users, and keeps the local one.
   virtual int setupRemoteVideo(const VideoCanvas& canvas) = 0;
   virtual int setupLocalVideo(const VideoCanvas& canvas) = 0;
 
-  // The call's name in quality reports. -1 outside a call.
+  // Gives the call's name in quality reports. Returns -1 outside a call.
   virtual int getCallId(AutoPtr<IString>& callId) = 0;
-  // What the user thinks of a call. `description` may be null.
+  // These tell the report servers what the user thinks of a call. `description` may be null.
   virtual int rate(const char* callId, int32_t rating, const char* description) = 0;
   virtual int complain(const char* callId, const char* description) = 0;
 
   // Takes effect with the next call. The observer is not owned; null removes it.
   virtual int registerPacketObserver(IPacketObserver* observer) = 0;
 
-  // "aes-128-xts", which is also the default, or "aes-256-xts". Before the call.
+  // `mode` is "aes-128-xts", which is also the default, or "aes-256-xts". It has to be set before the call.
   virtual int setEncryptionMode(const char* mode) = 0;
   // Encrypts the media of the next call, for all users with the same secret; those without it hear noise. The
   // secret is forgotten with the call: without a new one, the call after it isn't encrypted.
@@ -140,7 +142,8 @@ class IRtcEngine {
   // sent again, and those after it wait for it, at most 5 s. For a receiver a stream begins with the first
   // message that arrives, so what is lost before that isn't missed.
   virtual int createDataStream(int* streamId, bool reliable, bool ordered) = 0;
-  // At most 1024 bytes (-114), 30 messages (-12) and 6 KB in all (-115) a second.
+  // A message has at most 1024 bytes (-114). In a second, a stream takes 30 messages (-12), and all streams
+  // together 6 KB (-115).
   virtual int sendStreamMessage(int streamId, const char* data, size_t length) = 0;
 
  protected:
@@ -162,11 +165,11 @@ vocta::rtc::IRtcEngine* createVoctaRtcEngine();
 const char* getVoctaRtcEngineVersion(int* build);
 const char* getVoctaRtcEngineErrorDescription(int code);
 
-// As the engine's own operation.
+// Does the same as IRtcEngine::registerPacketObserver.
 int registerVoctaPacketObserver(vocta::rtc::IRtcEngine* engine, vocta::rtc::IPacketObserver* observer);
 
-// Gives the engine the functions of OpenSSL by name, in place of those it brings along. Before any engine is
-// made.
+// The loader gives engines the functions of OpenSSL by name, in place of those they bring along. It has to be
+// set before any engine is made.
 using VoctaSymbolLoader = void* (*)(const char* name);
 int setVoctaRtcEngineExternalSymbolLoader(VoctaSymbolLoader loader);
 }

@@ -77,7 +77,8 @@ enum EngineEventId : int32_t {
   kEventVideoDeviceStateChanged = 1107,
   kEventRequestChannelKey = 1108,
   kEventJoinChannel = 13001,  // last a byte: 1 joined, 0 rejoined
-  // Duration, then sent before received: bytes, bit rates of all, of audio, of video; 12 zero bytes; users.
+  // This record holds the duration; then, sent before received, bytes and the bit rates of all, of audio and
+  // of video; 12 zero bytes; and the number of users.
   kEventLeaveChannel = 13006,
   kEventNetworkQuality = 13007,
   kEventUserOffline = 13008,
@@ -114,7 +115,7 @@ class IRtcEngineEventHandler {
  public:
   virtual ~IRtcEngineEventHandler() = default;
 
-  // The user is in the channel, under this uid. `elapsed` since joinChannel. An echo test has no name.
+  // The user is in the channel, under this uid. `elapsed` counts from joinChannel. An echo test has no name.
   virtual void onJoinChannelSuccess(const char* channel, uint32_t uid, int elapsed) {}
   // The user is back after onConnectionInterrupted.
   virtual void onRejoinChannelSuccess(const char* channel, uint32_t uid, int elapsed) {}
@@ -134,7 +135,7 @@ class IRtcEngineEventHandler {
 
   // The rates of audio and of video are 0 here.
   virtual void onLeaveChannel(const RtcStats& stats) {}
-  // Every two seconds during a call.
+  // Called every two seconds during a call.
   virtual void onRtcStats(const RtcStats& stats) {}
 
   // Device types: 0 audio recording, 1 audio playout, 3 video capture. States: 0 added, 1 removed.
@@ -143,9 +144,10 @@ class IRtcEngineEventHandler {
   // Only the Objective-C kit watches the cameras.
   virtual void onVideoDeviceStateChanged(const char* deviceId, int deviceType, int deviceState) {}
 
-  // Both are a NetworkQuality: of what the user sends and receives. uid 0 is the local user.
+  // `txQuality` and `rxQuality` are each a NetworkQuality: of what the user sends, and of what the user
+  // receives. uid 0 is the local user.
   virtual void onNetworkQuality(uint32_t uid, int txQuality, int rxQuality) {}
-  // A NetworkQuality, as IRtcEngine::enableLastmileTest measures it outside calls.
+  // `quality` is a NetworkQuality, as IRtcEngine::enableLastmileTest measures it outside calls.
   virtual void onLastmileQuality(int quality) {}
 
   virtual void onFirstLocalVideoFrame(int width, int height, int elapsed) {}
@@ -197,11 +199,11 @@ class IRtcEngineEventHandler {
   virtual void onVideoTransportQuality(uint32_t uid, uint32_t rate, uint16_t delay, uint16_t lost) {}
   virtual void onRawMessage(const char* data, int length) {}
 
-  // Every event as an EngineEventId and its record (null when it has no data), before its operation above is
-  // called. Answering true keeps the operation from being called.
+  // Called for every event, with an EngineEventId and its record (null when it has no data), before its
+  // operation above is called. Returning true keeps the operation from being called.
   virtual bool onEvent(int eventId, const std::string* record) { return false; }
-  // A line of the engine's log, while IRtcEngineEx::enableTraceCallback is on. Called on the log's own
-  // thread.
+  // Called with each line of the engine's log, on the log's own thread, while
+  // IRtcEngineEx::enableTraceCallback is on.
   virtual void onLogEvent(int level, const char* message, int length) {}
 };
 

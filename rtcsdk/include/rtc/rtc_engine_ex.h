@@ -42,7 +42,7 @@ struct WebAgentVideoStats {
 };
 
 // Hands the application's own audio and video parts to the media engine, for all engines of the process. They
-// must live until null takes their place. -7 when the media engine lacks the entry.
+// must live until null takes their place. Operations return -7 when the media engine lacks the entry.
 class MediaEngineRegistrar {
  public:
   virtual void release() = 0;  // does nothing: the object belongs to the engine
@@ -60,31 +60,31 @@ class MediaEngineRegistrar {
 // the engine is initialised.
 class IRtcEngineEx : public IRtcEngine {
  public:
-  // In place of `initialize`. Get here by a cast, since queryInterface doesn't work yet:
+  // Takes the place of `initialize`. Get here by a cast, since queryInterface doesn't work yet:
   //   static_cast<IRtcEngineEx&>(*engine).initializeEx(...)
   virtual int initializeEx(const RtcEngineContextEx& context) = 0;
 
   virtual int setVideoCanvas(const VideoCanvas& canvas) = 0;
 
-  // A JSON object of parameters. ParameterAccessor is more comfortable.
+  // `json` is an object of parameters. ParameterAccessor is more comfortable.
   virtual int setParameters(const char* json) = 0;
-  // A JSON array of keys; answers an object. Waits for the engine, at most 10 s (-10).
+  // `keys` is a JSON array, and `result` becomes an object. Waits for the engine, at most 10 s (-10).
   virtual int getParameters(const char* keys, JsonValue& result) = 0;
-  // The media engine's profile, a JSON object, which holds for media engines created later.
+  // `profile` is the media engine's profile, a JSON object. It holds for media engines created later.
   virtual int setProfile(const char* profile, bool merge) = 0;
-  // Waits at most 3 s (-10).
+  // Waits for the engine, at most 3 s (-10).
   virtual int getProfile(JsonValue& result) = 0;
 
   virtual int updateNetworkInfo(const NetworkInfo& info) = 0;
-  // At most 1200 bytes, for the quality-report servers.
+  // Sends at most 1200 bytes to the quality-report servers.
   virtual int sendReportMessage(const char* data, size_t length, int32_t type) = 0;
   virtual int getVideoProfileInfo(int32_t profile, VideoProfileInfo* info) = 0;
   virtual RtcContext* getRtcContext() = 0;
 
   // Hands the lines of the log to IRtcEngineEventHandler::onLogEvent. Only for extended handlers (-2).
   virtual int enableTraceCallback(bool enable) = 0;
-  // The address of a page about how the listener heard the speaker, or everybody (speaker 0). Format 1 asks
-  // for HTML.
+  // Gives the address of a page about how the listener heard the speaker, or everybody (speaker 0). Format 1
+  // asks for HTML.
   virtual int makeQualityReportUrl(const char* channel, uint32_t listenerUid, uint32_t speakerUid,
                                    int32_t format, AutoPtr<IString>& url) = 0;
   virtual const char* getSourceVersion() = 0;
@@ -93,7 +93,7 @@ class IRtcEngineEx : public IRtcEngine {
   // Writes a line to the SDK's log.
   [[gnu::format(printf, 3, 4)]] virtual void log(uint32_t level, const char* format, ...) = 0;
 
-  // A size of the application's own, for all engines of the process. Bitrate in kbit/s.
+  // Sets a video profile of the application's own, for all engines of the process. `bitrate` is in kbit/s.
   virtual int setVideoProfileEx(int32_t width, int32_t height, int32_t frameRate, int32_t bitrate) = 0;
 };
 

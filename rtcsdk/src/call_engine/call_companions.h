@@ -15,7 +15,7 @@ namespace vocta::rtc {
 class CallContext;
 struct WebAgentVideoStats;
 
-// The way from one user to the other without a server. Operations answer whether it took the packet.
+// The way from one user to the other without a server. Operations answer whether the way took the packet.
 class IDirectLink {
  public:
   virtual ~IDirectLink() = default;
@@ -47,11 +47,12 @@ class INetObserver {
 class ICallReporter {
  public:
   virtual ~ICallReporter() = default;
-  // Filled by whoever measures something; sent by `reportCounters`.
+  // Whoever measures something fills the counters; `reportCounters` sends them.
   virtual std::span<int32_t> counters() = 0;
   virtual void reportCounters() = 0;
   virtual int reportWebAgentVideoStats(const WebAgentVideoStats& stats) = 0;
-  // What the tactics engine tells: a text, and its packed audio and video reports. -2 for an empty one.
+  // These report what the tactics engine tells: a text, and its packed audio and video reports. They return
+  // -2 for an empty one.
   virtual int reportNetOb2(std::string_view text) = 0;
   virtual int reportNetOb3(std::string_view packed) = 0;
   virtual int reportNetOb4(std::string_view packed) = 0;

@@ -74,7 +74,7 @@ void CallManager::connectSignals() {
   });
 }
 
-// What an echo test goes without.
+// Creates the services that an echo test goes without.
 void CallManager::createCallServices(const CallCompanions& companions) {
   const RtcParameters& parameters = m_context.parameters();
   const bool isLive = parameters.session.channelProfile() == kChannelLiveBroadcasting;
@@ -340,7 +340,7 @@ int CallManager::sendStreamMessage(uint16_t streamId, uint32_t sequence, const s
   return 0;
 }
 
-// From the first message on, and again after each interruption.
+// The streams are synchronised from the first message on, and again after each interruption.
 void CallManager::startStreamSync() {
   if (!m_streamCache || m_streamSyncTimer) return;
   m_streamSyncTimer = m_context.engineContext().networkEngine().createTimer([this] { onStreamSyncTimer(); },

@@ -23,8 +23,8 @@ namespace vocta::rtc {
 
 class CallContext;
 
-// The filters that a packet passes, one after the other. One that answers anything but 0 ends the packet's
-// way.
+// The filters that a packet passes, one after the other. A filter that answers anything but 0 ends the
+// packet's way.
 template <class P>
 class FilterChain {
  public:
@@ -90,16 +90,16 @@ class CallManager : public ICallManager, public SlotOwner {
   void onRemoteAudioStat(const RemoteAudioStat& stat) override;
   void onVideoCodecStat(const VideoStatsReport& report) override;
 
-  // What was sent lately; null when the call doesn't keep it.
+  // The caches hold what was sent lately; they are null when the call doesn't keep it.
   const RexferCache* audioCache() const { return m_audioCache.get(); }
   const VideoRexferCache* videoCache() const { return m_videoCache.get(); }
   const StreamRexferCache* streamCache() const override { return m_streamCache.get(); }
 
   void countPeerBytesSent(size_t bytes);
   void countPeerBytesReceived(size_t bytes);
-  // Null before the join.
+  // Returns null before the join.
   CallStats* getCallStats() const { return m_stats.get(); }
-  // 0 without a direct link.
+  // Both return 0 without a direct link.
   uint32_t getDirectLinkBytes() const { return m_directLink ? m_directLink->transferredBytes() : 0; }
   uint16_t getDirectLinkDelay() const { return m_directLink ? m_directLink->peerDelay() : 0; }
   INetObserver* netObserver() const { return m_netObserver.get(); }
@@ -165,7 +165,7 @@ class CallManager : public ICallManager, public SlotOwner {
   uint16_t m_peerPacketSeq = 0;
   uint64_t m_lastVideoStateReportMs = 0;  // 0 before the first of each connection
   uint64_t m_audienceGraceEndMs = 0;
-  // A peer that knows only the older relay was heard: it gets engine messages by that.
+  // A peer was heard that knows only the older relay: engine messages go to it by that relay.
   bool m_usesCompatibleRelay = false;
 };
 

@@ -27,9 +27,9 @@ M read(Unpacker& unpacker) {
 
 }  // namespace
 
-// --- Said
+// --- What this client tells the others
 
-// Large channels and those who only listen keep quiet about themselves.
+// Members of large channels and users who only listen keep quiet about themselves.
 bool CallManager::isAnnouncementAllowed() const {
   constexpr int kSilentClient = 3;
   constexpr size_t kMaxPeers = 20;
@@ -130,7 +130,7 @@ int CallManager::sendTacticsMessage(const std::string& packed) {
   return 0;
 }
 
-// --- Heard
+// --- What it hears from the others
 
 void CallManager::onPeerMessage(PeerLinkPacket& packet) {
   IPeerManager* peers = m_context.peerManager();
@@ -139,7 +139,7 @@ void CallManager::onPeerMessage(PeerLinkPacket& packet) {
   if (!peers || !unpacker.checkHeader(service, uri)) return;
   const uint32_t key = peerCommandKey(service, uri);
 
-  // Who goes must not be brought online by saying so.
+  // A user who says good-bye must not be brought online by that very message.
   if (key == kPeerCommandKey<PeerQuit>) {
     peers->removePeer(packet.uid, IPeerManager::kQuit, packet.senderClock);
     return;
@@ -172,7 +172,7 @@ void CallManager::dispatchPeerCommand(const PeerLinkPacket& carrier, Unpacker& u
   if (runPeerCommand(carrier, unpacker, key, relay)) m_context.peerManager()->touchPeer(carrier.uid);
 }
 
-// False for a command that isn't known, can't be read, or ends the peer.
+// Returns false for a command that isn't known, can't be read, or ends the peer.
 bool CallManager::runPeerCommand(const PeerLinkPacket& carrier, Unpacker& unpacker, uint32_t key,
                                  Relay relay) {
   IPeerManager& peers = *m_context.peerManager();
@@ -243,7 +243,7 @@ void CallManager::onPeerState(uint32_t uid, const PeerStateMessage& state) {
 }
 
 void CallManager::onRelayedAudio(const PeerLinkPacket& carrier, const VosAudioPacket& message) {
-  // Nobody speaks for somebody else.
+  // A member may send sound only in its own name.
   if (message.uid != carrier.uid) return;
   AudioLinkPacket packet;
   packet.uid = message.uid;
@@ -257,7 +257,7 @@ void CallManager::onRelayedAudio(const PeerLinkPacket& carrier, const VosAudioPa
   onAudioPacket(packet);
 }
 
-// The first one of a call is told to all who adapt the codecs.
+// Tells all who adapt the codecs of the first switch in a call, and of no other.
 void CallManager::onCodecSwitch(uint32_t uid, const PeerCodecSwitch& command) {
   if (command.codec.empty() || m_context.session().codecSwitchReceived) return;
   m_context.session().codecSwitchReceived = true;

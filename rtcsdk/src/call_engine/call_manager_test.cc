@@ -221,7 +221,7 @@ TEST_F(CallManagerTest, ManyPeersAndAudienceHearNothingOfIt) {
     run(10'010);
     EXPECT_EQ(tells(), each.isTold) << each.profile << each.role << each.clientType << " " << each.peers;
   }
-  // Who has just become audience still has something to say.
+  // A user who has just become audience still has something to say.
   call().setClientRole(kRoleBroadcaster);
   call().setClientRole(kRoleAudience);
   run(9'500);
@@ -296,7 +296,7 @@ TEST_F(CallManagerTest, APeerChoosesTheCodec) {
   EXPECT_THAT(codecs, ElementsAre("OPUS", "RYXA", "HELP"));
   EXPECT_TRUE(call().session().codecSwitchReceived);
 
-  // Who hears that the other was told to switch switches too, once.
+  // A client that hears that the other one was told to switch switches too, once.
   call().session().codecSwitchReceived = false;
   EXPECT_CALL(*media, setVideoSettings(Field(&VideoSettings::codec, 0))).Times(1);
   PeerStateMessage state;
@@ -320,7 +320,7 @@ TEST_F(CallManagerTest, SilenceTravelsBetweenThePeers) {
   const std::string message = sent.messages[0].payload;
   EXPECT_EQ(unpacked<VosAudioPacket>(message).length, 8);
 
-  // The other side, if we were it.
+  // The message, as the other side would get it from us.
   PeerLinkPacket relayed;
   relayed.uid = kUser;
   relayed.payload = message;
@@ -568,7 +568,7 @@ TEST_F(CallManagerTest, GradesTheAudioDevices) {
   call().signals().endpointQuality.connect(&slots, [&](const EndpointQuality& quality) {
     grades.emplace_back(quality.recording, quality.playout);
   });
-  // In two seconds each.
+  // Each pair has the calls of two seconds.
   const std::pair<int, int> calls[] = {{0, 0}, {0, 100}, {60, 100}, {100, 92}, {100, 82}, {100, 0}, {100, 0}};
   run(10);
   for (const auto& [captured, played] : calls) {
@@ -576,7 +576,7 @@ TEST_F(CallManagerTest, GradesTheAudioDevices) {
     events.playoutCalls += played;
     run(2000);
   }
-  // The first is not graded; a bad one counts twice.
+  // The first pair is not graded; a bad one counts twice.
   EXPECT_THAT(
       grades,
       ElementsAre(std::pair(kQualityUnknown, kQualityExcellent), std::pair(kQualityBad, kQualityExcellent),

@@ -15,7 +15,7 @@ using Exports = vocta::rtc::ChatEngineExports;
 
 }  // namespace
 
-// Weak, so that what the media engine doesn't have is null and not an error of the linker.
+// These are weak, so that what the media engine doesn't have is null and not an error of the linker.
 extern "C" {
 [[gnu::weak]] Function<decltype(Exports::getChatEngineVersionEx)> getChatEngineVersionEx;
 [[gnu::weak]] Function<decltype(Exports::getChatEngineSourceVersion)> getChatEngineSourceVersion;
@@ -59,7 +59,7 @@ ChatEngineExports bind() {
   return exports;
 }
 
-// The entry's own result; 0 for one that has none.
+// Returns the entry's own result, or 0 for an entry that has none.
 template <class Result, class... Arguments>
 int callEntry(Result (*entry)(Arguments...), Arguments... arguments) {
   if (!entry) return -kErrorNotInitialized;

@@ -35,16 +35,16 @@ struct ChatEngineExports {
 // Fills the table for the rest of the process, and answers whether there is a media engine. Opening the log
 // does it, and so does loading the media engine.
 bool bindChatEngineExports();
-// All null until then.
+// The entries are all null until then.
 const ChatEngineExports& chatEngineExports();
 
-// "" and "unknown" without the entry; `build` is then left alone.
+// Without the entry these return "" and "unknown", and leave `build` alone.
 const char* getMediaEngineVersion(int* build);
 const char* getMediaEngineSourceVersion();
-// The media engine's built-in profile for a device, or null.
+// Returns the media engine's built-in profile for a device, or null.
 const char* findChatEngineProfile(const char* deviceModel);
 
-// -7 without the entry.
+// Each of these returns -7 without its entry.
 int registerVideoRenderFactory(media::ExternalRenderFactory* factory);
 int registerAudioFrameObserver(media::IAudioFrameObserver* observer);
 int registerVideoFrameObserver(media::IVideoFrameObserver* observer);
@@ -62,7 +62,7 @@ class TraceCallbackAdapter final : public media::ITraceCallback {
   IRtcEngineEventHandler& m_handler;
 };
 
-// Null without a handler, or while the log isn't open.
+// Returns null without a handler, or while the log isn't open.
 std::unique_ptr<TraceCallbackAdapter> installTraceCallback(IRtcEngineEventHandler* handler);
 void removeTraceCallback(std::unique_ptr<TraceCallbackAdapter> adapter);
 

@@ -13,7 +13,7 @@ constexpr size_t kMaxBytes = 6144;   // of all streams in a window
 constexpr size_t kMaxMessages = 30;  // of one stream in a window
 constexpr uint64_t kWindowMs = 1000;
 
-// Without the flags.
+// Returns the id without its flags.
 uint16_t numberOf(uint16_t id) { return id & (DataStreamRegistry::kOrdered - 1); }
 
 }  // namespace
@@ -55,7 +55,7 @@ int DataStreamRegistry::admit(uint16_t streamId, size_t length, uint32_t& sequen
   const uint64_t now = steadyMs();
   m_channelWindow.expire(now);
   if (m_channelWindow.bytes() + length > kMaxBytes) return -kErrorStreamBytesExceeded;
-  // Counts even when the stream refuses the message.
+  // The message counts for the channel even when the stream refuses it.
   m_channelWindow.add(now, length);
 
   stream.window.expire(now);
@@ -95,7 +95,7 @@ void DataStreamRegistry::onLeaveCalled() {
   ++m_leavesCalled;
 }
 
-// A leave that was refused has ended nothing.
+// A leave that was refused has ended no call, so the streams stay.
 void DataStreamRegistry::onLeaveHandled() {
   std::lock_guard lock(m_lock);
   m_leavesHandled = std::min(m_leavesHandled + 1, m_leavesCalled);

@@ -9,14 +9,14 @@
 
 namespace vocta::rtc {
 
-// The data streams of an engine: gives out their ids and holds each message against the send rates. Callable
-// from any thread.
+// The data streams of an engine. It gives out their ids and holds each message against the send rates. Any
+// thread may call it.
 class DataStreamRegistry {
  public:
   static constexpr uint16_t kReliable = 0x8000;
   static constexpr uint16_t kOrdered = 0x4000;
 
-  // Whether `create` could have given it out.
+  // Returns whether `create` could have given out this id.
   static bool isStreamId(uint16_t id);
 
   struct StreamState {
@@ -25,18 +25,18 @@ class DataStreamRegistry {
     uint32_t syncCount;
   };
 
-  // The id, flags included; 0 when all streams are taken.
+  // Returns the id, flags included, or 0 when all streams are taken.
   uint16_t create(bool reliable, bool ordered);
 
-  // 0 and the message's number within its stream, or -2 unknown stream, -12 too many messages, -115 too many
-  // bytes.
+  // Returns 0 and the message's number within its stream; or -2 for an unknown stream, -12 for too many
+  // messages, -115 for too many bytes.
   int admit(uint16_t streamId, size_t length, uint32_t& sequence);
 
   std::vector<StreamState> streams() const;
-  // Counts one more synchronisation of each stream.
+  // Counts one more synchronisation of each stream, and returns the streams.
   std::vector<StreamState> nextSync();
 
-  // At the end of a call its streams are free again.
+  // Frees the streams of a call that has ended.
   void reset();
 
   // A leave is carried out later than it is called. The streams made in between belong to the next call.
@@ -63,7 +63,7 @@ class DataStreamRegistry {
   };
 
   struct Stream {
-    uint32_t leavesBefore = 0;  // of those that were called
+    uint32_t leavesBefore = 0;  // leaves that had been called when it was made
     uint32_t lastSequence = 0;
     uint32_t syncCount = 0;
     RateWindow window;

@@ -4,7 +4,7 @@
 
 namespace vocta::rtc {
 
-// The text of a (positive) code; empty for a code without one.
+// Returns the text of a (positive) code, which is empty for a code without one.
 const char* getErrorDescription(int code);
 
 }  // namespace vocta::rtc

@@ -18,19 +18,19 @@ enum LogLevel : uint32_t {
   kLogDebug = 0x800,  // per packet and per entry
 };
 
-// Dropped before formatting unless `level` meets the filter; at most 254 characters are kept. Callable from
-// any thread.
+// Writes a line, unless `level` doesn't meet the filter; at most 254 characters are kept. Any thread may call
+// it.
 [[gnu::format(printf, 2, 3)]] void log(uint32_t level, const char* format, ...);
 
-// Opens the log on first use and keeps that file: 1 when it was open already, 0 when there is no trace to
-// write with.
+// Opens the log on first use and keeps that file. Returns 1 when it was open already, and 0 when there is no
+// trace to write with.
 int openLogFile(const char* path, int maxSize);
-// Moves an open log.
+// Moves an open log to another file.
 void setLogFile(const char* path, int maxSize);
-// 0, or the mask itself while the log isn't open; it counts in any case.
+// Returns 0, or the mask itself while the log isn't open; the mask holds in any case.
 int setLogFilter(uint32_t mask);
 uint32_t logFilter();
-// Receives every line too; null ends that. False while the log isn't open.
+// `callback` gets every line too; null ends that. Returns false while the log isn't open.
 bool setLogCallback(media::ITraceCallback* callback);
 void flushLog();
 void closeLog();

@@ -14,7 +14,7 @@ namespace {
 
 using ::testing::ElementsAre;
 
-// What reached the media engine's trace.
+// Keeps what reached the media engine's trace.
 struct Trace : media::ITraceService {
   void release() override { *this = {}; }
   bool startTrace(const char* path, int, uint32_t mask) override {

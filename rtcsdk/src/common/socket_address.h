@@ -21,7 +21,7 @@ class SocketAddress {
   // names included, gives an address without family.
   static SocketAddress fromText(std::string_view text, uint16_t port);
 
-  // What the socket calls fill in, with room for either family.
+  // The socket calls fill this in; it has room for either family.
   sockaddr* data() { return &m_address.any; }
   const sockaddr* data() const { return &m_address.any; }
   socklen_t length() const;
@@ -34,9 +34,9 @@ class SocketAddress {
   const sockaddr_in& v4() const { return m_address.v4; }
   const sockaddr_in6& v6() const { return m_address.v6; }
 
-  // The address alone, without port or brackets; empty without a family.
+  // Returns the address alone, without port or brackets. It is empty without a family.
   std::string addressText() const;
-  // "address:port", as every log line names a peer.
+  // Returns "address:port", as every log line names a peer.
   std::string text() const;
 
   bool operator==(const SocketAddress& other) const;

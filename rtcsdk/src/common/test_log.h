@@ -15,7 +15,7 @@ class TestLog {
   TestLog(const TestLog&) = delete;
   TestLog& operator=(const TestLog&) = delete;
 
-  // The lines that contain `text`, since the last time. The others are forgotten too.
+  // Returns the lines since the last call that contain `text`. The others are forgotten too.
   std::vector<std::string> take(std::string_view text);
 
  private:

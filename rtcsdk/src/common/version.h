@@ -2,7 +2,7 @@
 
 namespace vocta::rtc {
 
-// Also what media servers and reports are told.
+// Media servers and reports are told these, too.
 constexpr const char* kSdkVersion = "1.7.4";
 constexpr int kSdkBuild = 174;
 constexpr const char* kSdkSourceVersion = "251fa15";

@@ -25,7 +25,7 @@ constexpr VideoProfile kProfiles[] = {
     {72, 3840, 2160, 60, 13500},
 };
 
-// Small enough to be read and written at once.
+// The profile is small enough to be read and written at once.
 struct alignas(uint64_t) CustomProfile {
   int16_t width, height, frameRate, bitrateKbps;
 };

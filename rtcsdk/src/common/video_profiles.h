@@ -16,14 +16,14 @@ struct VideoProfile {
   int bitrateKbps;
 };
 
-// What a public profile number stands for, width and height exchanged when asked. `engineProfile` is the
-// media engine's profile, which may set one bitrate for all.
+// Returns what a public profile number stands for, with width and height exchanged for `swap`.
+// `engineProfile` is the media engine's profile, which may set one bitrate for all.
 std::optional<VideoProfile> lookupVideoProfile(const JsonValue& engineProfile, int profile, bool swap);
 
-// Fills kCustomVideoProfile for all engines of the process. Always 0.
+// Sets what kCustomVideoProfile stands for in all engines of the process. Always returns 0.
 int setCustomVideoProfile(int width, int height, int frameRate, int bitrateKbps);
 
-// Of the media engine's profile; the default without one.
+// These read the media engine's profile, and return the default when it doesn't say.
 bool isZelappAudioProfile(const JsonValue& engineProfile, bool defaultValue = false);
 int getMaxAudioBitrateSupported(const JsonValue& engineProfile, int defaultValue = -1);
 

@@ -59,7 +59,7 @@ bool CacheManager::load() {
   }
 }
 
-// Over the old contents from byte 0 on: readers stop where the document ends.
+// Writes over the old contents from byte 0 on: readers stop where the document ends.
 bool CacheManager::save() const {
   const uint64_t begin = steadyMs();
   bool saved = true;
@@ -94,7 +94,7 @@ std::vector<std::string> CacheManager::lookup(const std::string& networkKey, con
   if (networkKey.empty() || network == m_document.dnsList2.end()) return {};
   const auto entry = network->second.find(host);
   if (entry == network->second.end()) return {};
-  // More left than an entry gets: it was stored while the clock was ahead.
+  // An entry that has more time left than entries get was stored while the clock was ahead.
   const int64_t expired = entry->second.expired;
   const int64_t now = std::time(nullptr);
   if (expired != 0 && (expired < now || expired > now + kDnsLifeSeconds)) return {};

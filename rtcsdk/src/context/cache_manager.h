@@ -21,16 +21,18 @@ class CacheManager {
 
   CacheDocument& document() { return m_document; }
 
-  // From the engine's storage directory. False, with an empty document, when there is no valid file.
+  // Reads the file from the engine's storage directory. Returns false, with an empty document, when there is
+  // no valid file.
   bool load();
   bool save() const;
 
-  // What stands for the network that the device is on; empty when its addresses aren't remembered.
+  // Returns what stands for the network that the device is on; it is empty when its addresses aren't
+  // remembered.
   std::string networkKey() const;
-  // The host's addresses on that network; empty when none is known, or they are too old.
+  // Returns the host's addresses on that network; empty when none is known, or they are too old.
   std::vector<std::string> lookup(const std::string& networkKey, const std::string& host) const;
 
-  // As `RtcContext::resolveHost`. The callback runs at once when the addresses are remembered.
+  // Does what `RtcContext::resolveHost` does. The callback runs at once when the addresses are remembered.
   std::unique_ptr<DnsLookup> resolve(const void* owner, const std::string& host, DnsCallback callback);
 
  private:

@@ -20,7 +20,7 @@ constexpr const char* kConfigFileName = "voctasdk.json";
 constexpr int kMaxLogSize = 0x40000;
 constexpr int kMaxStreamType = 3;
 
-// All but the first two and the last two characters hidden.
+// Hides all but the first two and the last two characters.
 std::string maskAppId(std::string id) {
   constexpr size_t kShown = 2;
   if (id.size() > 2 * kShown) std::fill(id.begin() + kShown, id.end() - kShown, '*');
@@ -174,7 +174,7 @@ void CallContext::exitCall() {
   enableLastmileTest(m_parameters.network.lastmileTest());
 }
 
-// Not after an echo test: secret and mutes are set before the call for which they are meant.
+// This isn't done after an echo test: secret and mutes are set before the call for which they are meant.
 void CallContext::forgetCallSettings() {
   m_parameters.audio.mutePeers.set(false);
   m_parameters.video.mutePeers.set(false);
@@ -182,7 +182,7 @@ void CallContext::forgetCallSettings() {
   muteLocalMedia(false);
 }
 
-// Also one that still waits for video. A preview goes back to the camera.
+// Also ends a share that still waits for video. A preview goes back to the camera.
 void CallContext::endShare() {
   m_context.parameterRegistry().setParameters(R"({"che.video.stop_screen_capture": true})", true, true);
 }

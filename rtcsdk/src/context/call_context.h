@@ -103,7 +103,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   int startEchoTest();
   int stopEchoTest();
 
-  // The "rtc." keys that act instead of store.
+  // These carry out the "rtc." keys that act and store nothing.
   int setParameter(const char* key, const JsonValue& value) override;
   int getParameter(const char* key, const char* arguments, JsonValue& value) override;
 
@@ -116,7 +116,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   // a smaller stream holds against it.
   void switchRemoteVideoStream(uint32_t uid, int streamType);
 
-  // -1 until the network was looked at; 0 disconnected, 1 LAN, 2 Wi-Fi, 3 2G, 4 3G, 5 4G.
+  // Returns -1 until the network was looked at; 0 disconnected, 1 LAN, 2 Wi-Fi, 3 2G, 4 3G, 5 4G.
   int getNetworkType() const;
   // Fills in size, frame rate and bitrate of "rtc.video.profile"; false when the profile is unknown.
   bool getVideoProfile(VideoSettings& settings) const;
@@ -124,10 +124,10 @@ class CallContext : public TaskContext, public IParameterHandler {
   // Any thread. Whether media packets pass an observer or the encryption.
   bool isPacketProcessingNeeded() const;
 
-  // Any thread. While at least one link of the call is joined; the call manager tells.
+  // Any thread. True while at least one link of the call is joined; the call manager sets it.
   bool isJoined() const { return m_joined; }
   void setJoined(bool joined);
-  // When the last such time began, on the steady clock.
+  // Returns the time at which isJoined() last became true, on the steady clock.
   uint64_t joinedMs() const { return m_joinedMs; }
 
   CallState state() const { return m_state; }
@@ -145,10 +145,10 @@ class CallContext : public TaskContext, public IParameterHandler {
   CallSignals& signals() { return m_signals; }
   RtcParameters& parameters() { return m_parameters; }
   const RtcParameters& parameters() const { return m_parameters; }
-  // Null outside a call or echo test.
+  // Both are null outside a call or echo test.
   ICallManager* callManager() const { return m_callManager.get(); }
   IPeerManager* peerManager() const { return m_peerManager.get(); }
-  // Null while nobody holds the media engine.
+  // Returns null while nobody holds the media engine.
   MediaEngineControl* mediaEngine() const { return m_mediaEngine.get(); }
 
  private:
@@ -160,7 +160,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   void forgetCallSettings();
   void endShare();
   void resetSession();
-  // Also tells the application.
+  // Returns the negated error, and tells the application of it.
   int refuse(int error, const char* logLine = nullptr);
 
   int checkChannelProfile(int32_t profile);
@@ -186,7 +186,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   int startPlayStream(const JsonValue& url);
   int stopPlayStream(const JsonValue& stop);
 
-  // Each may use those above it until it ends.
+  // Each member may use those above it until it ends.
   RtcContext& m_context;
   CallSignals m_signals;
   RtcParameters m_parameters;

@@ -34,7 +34,7 @@ class FakePolicyService : public IPolicyService {
   bool& m_localConfiguration;
 };
 
-// Notes its end.
+// A service that notes its end.
 template <class Service>
 struct Ending : Service {
   Ending(std::vector<std::string>& ended, const char* name, auto&... arguments)
@@ -248,12 +248,12 @@ TEST_F(CallContextTest, TheMediaEngineLivesAsLongAsSomebodyHoldsIt) {
   EXPECT_TRUE(mediaEngine);
   get("rtc.delref_media_engine");
 
-  // A preview that ends in a call.
+  // A preview can end in a call.
   set(R"({"rtc.video.preview": true})");
   call.joinChannel(request());
   set(R"({"rtc.video.preview": false})");
   EXPECT_TRUE(mediaEngine);
-  // None begins there.
+  // No preview begins there.
   set(R"({"rtc.video.preview": true})");
   EXPECT_EQ(get("rtc.video.preview"), "false");
   call.leaveChannel();

@@ -40,7 +40,7 @@ struct VideoStatsReport;
 struct VosStreamSync;
 struct WebAgentVideoStats;
 
-// What an unset field of the two records below leaves as it is.
+// This value of a field in the two records below leaves the setting as it is.
 constexpr int32_t kUnchanged = -1;
 
 struct AudioCodecSettings {
@@ -65,14 +65,14 @@ struct VideoSettings {
   bool operator==(const VideoSettings&) const = default;
 };
 
-// The media engine, as the modules of a call drive it. -7 when there is no media engine.
+// The media engine, as the modules of a call drive it. Operations return -7 when there is no media engine.
 class MediaEngineControl {
  public:
   virtual ~MediaEngineControl() = default;
 
   virtual int onAudioPacket(AudioLinkPacket& packet) = 0;
   virtual int onVideoPacket(VideoLinkPacket& packet) = 0;
-  // RTCP and other messages between media engines.
+  // Takes RTCP and other messages between media engines.
   virtual int onEngineMessage(uint32_t uid, std::string& message, bool fromServer) = 0;
 
   // uid 0 is the local user.
@@ -122,10 +122,10 @@ class ICallManager {
   virtual int leave() = 0;
   virtual int startEchoTest() = 0;
   virtual int stopEchoTest() = 0;
-  // Asks the media servers; their answer calls `CallContext::setClientRole`.
+  // Asks the media servers for the new role; their answer calls `CallContext::setClientRole`.
   virtual int requestClientRoleChange() = 0;
 
-  // Null when packets go as they are. Also called on the media engine's threads.
+  // Returns null when packets go as they are. Also called on the media engine's threads.
   virtual PacketProcessor* packetProcessor() = 0;
 
   virtual void sendAudioPacket(AudioLinkPacket& packet) = 0;
@@ -143,7 +143,7 @@ class ICallManager {
   virtual void onPeerMessage(PeerLinkPacket& packet) = 0;
   virtual void onStreamMessage(StreamLinkPacket& packet) = 0;
   virtual void onStreamMessageResend(StreamLinkPacket& packet) = 0;
-  // The stream messages that were sent lately; null before the first.
+  // Holds the stream messages that were sent lately; null before the first.
   virtual const StreamRexferCache* streamCache() const = 0;
 
   // `code` is 0 when the link has joined, kErrorCanceled when it logged out, else why it isn't joined.
@@ -154,9 +154,9 @@ class ICallManager {
   virtual int setLinkCount(uint32_t count) = 0;
   virtual int shutDownLink(int linkId) = 0;
 
-  // Null when the call isn't reported.
+  // Returns null when the call isn't reported.
   virtual ICallReporter* reporter() const = 0;
-  // The process's load in 0.01 %; nothing while the call isn't measured.
+  // Returns the process's load in 0.01 %, and nothing while the call isn't measured.
   virtual std::optional<uint32_t> cpuFigure() const = 0;
   // The counters of the quality report; empty when the call isn't reported. Writers check the length.
   virtual std::span<int32_t> reportCounters() = 0;
@@ -195,7 +195,8 @@ class IPeerManager {
   virtual bool hasPeer(uint32_t uid) = 0;
   virtual uint64_t lastVideoTime() const = 0;  // steady-clock ms, 0 before the first video packet
   virtual void touchPeer(uint32_t uid) = 0;
-  // `quitClock` is the sender's, when the user said good-bye: what was made later belongs to his next call.
+  // `quitClock` is the sender's clock at the moment when the user said good-bye: what was made later belongs
+  // to his next call.
   virtual void removePeer(uint32_t uid, OfflineReason reason, std::optional<uint16_t> quitClock = {}) = 0;
 
   virtual bool setPeerDelay(uint32_t uid, uint16_t delayMs) = 0;
@@ -213,7 +214,7 @@ class IPeerManager {
   virtual void getUserStates(std::vector<RemoteStreamState>& states) = 0;
   virtual void updatePeerVideoInfo(const PeerVideoInfo& info) = 0;
   virtual uint32_t getPeerLinkValue(uint32_t uid) = 0;
-  // Adds what is missing between `lastSequence` and the packet; true when anything is.
+  // Adds the numbers that are missing between `lastSequence` and the packet. Returns true when any are.
   virtual bool collectLostAudioSeqs(const AudioLinkPacket& packet, uint16_t lastSequence,
                                     std::set<uint16_t>& lost) = 0;
 };
@@ -266,7 +267,7 @@ class IReportService {
 struct CallServices {
   template <class Service>
   using CallFactory = std::function<std::unique_ptr<Service>(CallContext&)>;
-  // The manager keeps the lease for as long as it lives. On the application's threads.
+  // The manager keeps the lease for as long as it lives. Called on the application's threads.
   template <class Manager>
   using DeviceManagerFactory =
       std::function<AutoPtr<Manager>(IRtcEngineEx&, std::unique_ptr<MediaEngineLease>)>;
@@ -281,7 +282,7 @@ struct CallServices {
   DeviceManagerFactory<AudioDeviceManager> audioDeviceManager;
   DeviceManagerFactory<VideoDeviceManager> videoDeviceManager;
   std::function<std::unique_ptr<IReportService>(RtcContext&)> reportService;
-  // Sends what the user thinks of a call, whose id isn't empty; a complaint has the rating -1.
+  // Sends what the user thinks of a call. `callId` isn't empty, and a complaint has the rating -1.
   std::function<int(RtcContext&, const std::string& callId, int32_t rating, const std::string& description)>
       reportRating;
   // Answers null when the named crypto library can't serve.

@@ -27,7 +27,7 @@ bool needsTheApplication(int code) {
   return code == kErrorInvalidAppId || code == kErrorInvalidChannelName || isChannelKeyError(code);
 }
 
-// From 1, best, to 5.
+// Returns a grade from 1, the best, to 5.
 int gradeAudioLoss(uint16_t lostPercent) {
   constexpr uint16_t kUpTo[] = {0, 10, 30, 50};
   return 1 + static_cast<int>(std::ranges::lower_bound(kUpTo, lostPercent) - std::begin(kUpTo));

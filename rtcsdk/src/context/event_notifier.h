@@ -23,8 +23,8 @@ class EventNotifier : public NotificationThreadEventHandler {
   EventNotifier(RtcContext& context, IRtcEngineEventHandler* handler, bool isExHandler)
       : NotificationThreadEventHandler(handler, isExHandler), m_context(context) {}
 
-  // While it lives, results of API calls and parameters are kept from the application, or told to it. Engine
-  // thread.
+  // For as long as a scope lives, it decides whether the application is told the results of API calls and
+  // parameters. Engine thread.
   class SilentScope {
    public:
     SilentScope(EventNotifier& notifier, bool silent) : m_notifier(notifier), m_before(notifier.m_silent) {
@@ -57,10 +57,11 @@ class EventNotifier : public NotificationThreadEventHandler {
   void onError(int code, const char* message) override;
   void onWarning(int code, const char* message) override;
 
-  // Engine thread. `result` as the call answered it, negative for an error.
+  // Engine thread. `result` is what the call returned, negative for an error.
   void onApiCallExecuted(const char* api, int result) override;
 
-  // An EngineEventId of the media engine's life, and an event code of its own.
+  // The first takes an EngineEventId of the media engine's life, the second an event code of the media
+  // engine's own.
   void onMediaEngineEvent(int code, const char* message);
   void onChatEngineEvent(int code);
 

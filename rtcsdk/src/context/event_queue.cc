@@ -39,14 +39,14 @@ struct SpeakerRecord : AudioVolumeInfo {
 const char* orEmpty(const char* text) { return text ? text : ""; }
 const char* orNull(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
 
-// What an argument of an operation is read into, and the argument made of it.
+// The type into which an argument of an operation is read; `toArgument` makes the argument of it.
 template <class Argument>
 using Stored =
     std::conditional_t<std::is_same_v<Argument, const char*>, std::string, std::remove_cvref_t<Argument>>;
 const char* toArgument(const std::string& text) { return text.c_str(); }
 auto toArgument(std::integral auto value) { return value; }
 
-// For records that hold just the arguments of their operation.
+// Replays a record that holds just the arguments of its operation.
 template <class... Arguments>
 void call(Handler& handler, void (Handler::*operation)(Arguments...), Unpacker& record) {
   std::tuple<Stored<Arguments>...> values;

@@ -17,7 +17,7 @@ struct ApplicationHandler {
 
   IRtcEngineEventHandler* const handler;  // null when the application gave none
   const bool isExHandler;
-  // Nothing more may reach the handler: the application may have deleted it.
+  // Once this is set, nothing more may reach the handler: the application may have deleted it.
   std::atomic<bool> stopped = false;
 };
 

@@ -11,8 +11,8 @@
 
 namespace vocta::rtc {
 
-// Looks up the host of a service, and again in each other network: it may reach the host in another way. A
-// service that has no other address asks until there is one.
+// Looks up the host of a service, and again whenever the network changes: the new one may reach the host in
+// another way. A service that has no other address asks until there is one.
 class HostLookup : public SlotOwner {
  public:
   using Found = std::function<void(const std::vector<std::string>& addresses)>;

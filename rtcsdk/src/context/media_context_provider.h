@@ -4,8 +4,8 @@
 
 namespace vocta::rtc {
 
-// Lends what the platform wants media engines to be made in. This one has nothing to lend, and its operations
-// answer so; a platform that has something replaces it.
+// Lends what the platform wants media engines to be made in. This provider has nothing to lend, and its
+// operations say so; a platform that has something replaces it.
 class MediaContextProvider {
  public:
   virtual ~MediaContextProvider() = default;

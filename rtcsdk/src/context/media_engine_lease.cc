@@ -20,7 +20,7 @@ MediaEngineLease::MediaEngineLease(IRtcEngineEx& engine)
     : m_engine(engine), m_error(ask(engine, "rtc.addref_media_engine")) {}
 
 MediaEngineLease::~MediaEngineLease() {
-  // What timed out still happens, and before this.
+  // A request that timed out is still carried out, and before this one.
   if (!m_error || m_error == -kErrorTimedOut) ask(m_engine, "rtc.delref_media_engine");
 }
 

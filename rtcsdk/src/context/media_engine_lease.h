@@ -4,8 +4,8 @@ namespace vocta::rtc {
 
 class IRtcEngineEx;
 
-// Holds the media engine for an object of the application's. On any thread but the engine's, for which it
-// waits; it ends before the engine.
+// Holds the media engine for an object of the application's. A lease is made on any thread but the engine's,
+// for which it waits, and ends before the engine.
 class MediaEngineLease {
  public:
   explicit MediaEngineLease(IRtcEngineEx& engine);
@@ -13,7 +13,7 @@ class MediaEngineLease {
   MediaEngineLease& operator=(const MediaEngineLease&) = delete;
   ~MediaEngineLease();
 
-  // Not 0 when the media engine isn't held.
+  // Returns 0 while the media engine is held.
   int error() const { return m_error; }
 
  private:

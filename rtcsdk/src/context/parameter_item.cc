@@ -5,7 +5,7 @@ namespace {
 
 constexpr int kPairSize = 2;
 
-// Views of a list with exactly two elements; empty when it isn't one.
+// Returns views of both elements of a list that has exactly two, and empty ones for anything else.
 std::pair<JsonValue, JsonValue> readPair(const JsonValue& json) {
   if (!json.isArray() || json.size() != kPairSize) return {};
   JsonValue first = json.firstChild();

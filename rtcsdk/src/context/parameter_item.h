@@ -84,7 +84,7 @@ class ParameterValue {
       return static_cast<const T&>(m_value);
     }
   }
-  // Without asking or telling anybody.
+  // Changes the value without asking or telling anybody.
   void set(T value) { m_value = std::move(value); }
 
  private:
@@ -108,7 +108,7 @@ class ParameterValue<std::string> {
   std::atomic<bool> m_empty{true};
 };
 
-// Just a value.
+// Holds a value. Subclasses add a check or a listener.
 template <class T>
 class StoredParameter : public IParameterHandler, public ParameterValue<T> {
  public:
@@ -187,7 +187,7 @@ class ActionParameter : public IParameterHandler {
   int getParameter(const char*, const char*, JsonValue&) override { return -kErrorNotSupported; }
 
  private:
-  // The result where nobody listens.
+  // Returns the result of a value to which nobody listens.
   virtual int unheard(const T&) { return -kErrorNotReady; }
 
   std::function<void(const T&)> m_listener;

@@ -17,7 +17,8 @@ class EventNotifier;
 // when its state forbids the change; or the error of a service it started.
 class IParameterHandler {
  public:
-  // Also -20: keep the value and give it to me again when I register next.
+  // May also return -20: the registry then keeps the value, and gives it to the handler again when that
+  // registers next.
   virtual int setParameter(const char* key, const JsonValue& value) = 0;
   // `arguments` is null when the request has none.
   virtual int getParameter(const char* key, const char* arguments, JsonValue& value) = 0;
@@ -37,12 +38,12 @@ class ParameterRegistry {
   // not owned and must unregister before it ends.
   bool registerHandler(const std::string& key, IParameterHandler* handler);
   bool unregisterHandler(const std::string& key);
-  // For all keys that begin with the prefix.
+  // Registers a handler for all keys that begin with the prefix.
   bool registerPrefixHandler(const std::string& prefix, IParameterHandler* handler);
   bool unregisterPrefixHandler(const std::string& prefix);
   // Gives a prefix handler again what it asked to keep.
   void replay(const std::string& prefix);
-  // Asked for whatever has no handler of its own; null removes it.
+  // The default handler is asked for keys that have no handler of their own; null removes it.
   void setDefaultHandler(IParameterHandler* handler) { m_defaultHandler = handler; }
 
   // Applies every member of an object, whatever becomes of the others. With `keepForLater`, a dotted key that

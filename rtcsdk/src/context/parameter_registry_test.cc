@@ -86,7 +86,7 @@ TEST_F(ParameterRegistryTest, KeepsDottedKeysForTheirHandler) {
   prefix.results = {{"che.a", 0}, {"che.b", -kErrorNotInitialized}};
   EXPECT_TRUE(registry.registerPrefixHandler("che.", &prefix));
   EXPECT_THAT(prefix.calls, ElementsAre("che.a=5", "che.b=2"));
-  // What the handler refused waits on, as does what it wants to have again.
+  // A value that the handler refused waits on, as does one that it wants to have again.
   prefix.results = {{"che.b", -kErrorNotCompleted}};
   registry.replay("che.");
   registry.replay("che.");

@@ -16,8 +16,8 @@
 namespace vocta::rtc {
 namespace {
 
-// Reserved for this question: it has IPv4 addresses alone, so what an IPv6-only network answers holds its
-// prefix.
+// This name is reserved for the question: it has IPv4 addresses alone, so what an IPv6-only network answers
+// holds its prefix.
 constexpr const char* kNat64Host = "ipv4only.arpa";
 
 }  // namespace

@@ -49,7 +49,7 @@ class RtcContext {
   // waits for the event that it delivers: the handler may be deleted afterwards.
   ~RtcContext();
 
-  // False when the system gave no event loop: the context is then good for nothing.
+  // Returns false when the system gave no event loop: the context is then good for nothing.
   bool hasEventLoop() const;
 
   // The two halves of an engine's life: from the start command to the stop command, which also ends the loop.
@@ -59,22 +59,22 @@ class RtcContext {
   // Replaces the context that has the same id; the event notifier hears of both.
   void resetTaskContext(std::unique_ptr<TaskContext> taskContext);
   bool removeTaskContext(uint32_t id);
-  // The call context; null before the engine was started.
+  // Returns the call context, or null before the engine was started.
   CallContext* getTaskContext() const;
 
   // Looks a host name up for its owner, which may have one lookup at a time. Ending the returned lookup
-  // cancels it. Null when nothing is pending: the cache answered at once, or nobody ever will.
+  // cancels it. Returns null when nothing is pending: the cache answered at once, or nobody ever will.
   std::unique_ptr<DnsLookup> resolveHost(const void* owner, const std::string& host, DnsCallback callback,
                                          bool useCache);
 
-  // Any thread. What a public profile number stands for, if anything.
+  // Any thread. Returns what a public profile number stands for, if anything.
   std::optional<VideoProfile> getVideoProfile(int32_t profile, bool swapWidthAndHeight) const;
 
-  // Any thread. The media engine's profile; empty when it has none.
+  // Any thread. The media engine's profile is empty when it has none.
   JsonValue getChatEngineProfile() const;
   void setChatEngineProfile(JsonValue profile);
 
-  // Asked whenever a media engine is made. Replaced before the engine starts.
+  // The provider is asked whenever a media engine is made. It is replaced before the engine starts.
   MediaContextProvider& mediaContextProvider() const { return *m_mediaContextProvider; }
   void setMediaContextProvider(std::unique_ptr<MediaContextProvider> provider) {
     m_mediaContextProvider = std::move(provider);
@@ -85,11 +85,12 @@ class RtcContext {
   void setPacketObserver(IPacketObserver* observer) { m_packetObserver = observer; }
   DataStreamRegistry& dataStreams() { return m_dataStreams; }
 
-  // Made when first asked for; null when there is no such service.
+  // Makes the service when it is first asked for. Returns null when there is no such service.
   IReportService* getReportService();
 
   const std::string& appId() const { return m_appId; }
-  // The computer's description, unless the application gave another; selects the media engine's profile.
+  // Returns the computer's description, unless the application gave another; it selects the media engine's
+  // profile.
   const std::string& deviceDescription() const { return m_deviceDescription; }
   const std::string& storageDirectory() const { return m_storageDirectory; }
   IRtcEngineEx* engine() const { return m_engine; }
@@ -99,7 +100,7 @@ class RtcContext {
   CacheManager& cacheManager() const { return *m_cacheManager; }
   EventNotifier& eventNotifier() const { return *m_eventNotifier; }
   ParameterRegistry& parameterRegistry() const { return *m_parameterRegistry; }
-  // Null unless the engine is started.
+  // Returns null unless the engine is started.
   PluginManager* pluginManager() const { return m_pluginManager.get(); }
 
  private:
@@ -110,7 +111,7 @@ class RtcContext {
   std::string m_storageDirectory;
   std::atomic<IPacketObserver*> m_packetObserver = nullptr;
 
-  // Each may use those above it until it ends.
+  // Each member may use those above it until it ends.
   const std::unique_ptr<NetworkEngine> m_networkEngine;
   std::unique_ptr<DnsResolver> m_dnsResolver;
   std::unique_ptr<CacheManager> m_cacheManager;

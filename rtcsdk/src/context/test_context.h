@@ -20,7 +20,7 @@ class TestContext {
   RtcContext& operator*() { return m_context; }
   RtcContext* operator->() { return &m_context; }
 
-  // As NotingHandler notes them, since the last time.
+  // Returns the events since the last time, as NotingHandler notes them.
   std::vector<std::string> takeEvents() {
     m_context.eventNotifier().onWarning(kLastEvent, nullptr);
     std::vector<std::string> events = m_handler.waitFor("warning " + std::to_string(kLastEvent));

@@ -22,8 +22,8 @@ class NotingHandler : public IRtcEngineEventHandler {
     return std::exchange(m_heard, {});
   }
 
-  // Waits until a call is heard whose note begins with `text`, and answers all up to that one. What comes
-  // when that takes too long fails the test.
+  // Waits until a call is heard whose note begins with `text`, and answers all up to that one. When that
+  // takes too long, the test fails.
   std::vector<std::string> waitFor(const std::string& text) {
     std::vector<std::string> heard;
     std::unique_lock lock(m_lock);

@@ -17,7 +17,7 @@ struct VideoStatsReport {
     uint32_t receivedFrameRate = 0;
     uint16_t width = 0;
     uint16_t height = 0;
-    int32_t streamType = -1;  // of the peer manager
+    int32_t streamType = -1;  // as the peer manager knows it
     bool hasVideoMark = false;
     uint32_t receivedPacketRate = 0;
     uint32_t decodedFrameRate = 0;
@@ -27,7 +27,7 @@ struct VideoStatsReport {
   uint32_t sentKbps = 0;
   uint32_t sentFrameRate = 0;
   uint32_t sentPacketRate = 0;
-  // The small stream, for those who can't receive the other.
+  // The small stream is for users who can't receive the other.
   uint32_t smallSentKbps = 0;
   uint32_t smallSentFrameRate = 0;
   uint32_t smallSentPacketRate = 0;

@@ -5,7 +5,7 @@
 #include "rtc/rtc_engine_ex.h"
 #include "testing/fuzzing/fuzzer.h"
 
-// Any bytes behind the header of a live stream, arriving in pieces.
+// This fuzzer puts any bytes behind the header of a live stream. They arrive in pieces.
 std::vector<FuzzInput> RealInputs() {
   using namespace vocta::rtc;
   constexpr size_t kHeaderSize = 13;

@@ -121,7 +121,7 @@ HttpFlvDecoder::Result HttpFlvDecoder::take(std::span<const uint8_t> item) {
 // live server sends at first.
 bool HttpFlvDecoder::isDue(std::span<const uint8_t> tag) {
   constexpr int64_t kLongestPauseMs = 10'000;  // else the stream's clock was set, or this machine has slept
-  constexpr int64_t kLongestLeadMs = 2000;     // of sound and pictures, else each has a clock of its own
+  constexpr int64_t kLongestLeadMs = 2000;     // of one kind over the other, else each has its own clock
   // After a longer stall of the stream all is played that much later, and what comes meanwhile bridges the
   // next one. Where only this thread has paused, all is there, and the player catches up.
   constexpr uint64_t kLongestLagMs = 200;
@@ -171,7 +171,7 @@ void HttpFlvDecoder::takeVideo(std::span<const uint8_t> data) {
   }
 }
 
-// One of each kind. Nothing behind them is needed.
+// Takes the first parameter set of each kind. Nothing behind them is needed.
 void HttpFlvDecoder::collectParameterSets(std::span<const uint8_t> data) {
   constexpr size_t kSpsAt = 13;
   constexpr size_t kSizesAndCounts = 16;
@@ -239,7 +239,7 @@ void HttpFlvDecoder::sendFrame(bool isKeyFrame) {
   packet.codec = kH264;
   packet.flags = isKeyFrame ? kFlags | kKeyFrameFlag : kFlags;
 
-  // An RTP header, and the kind of the frame.
+  // The payload begins with an RTP header and the kind of the frame.
   std::string& payload = packet.payload;
   payload.reserve(kHeaderSize + m_units.size());
   putBigEndian<uint16_t>(payload, 0x80ff);
@@ -267,7 +267,7 @@ void HttpFlvDecoder::takeAudio(std::span<const uint8_t> data) {
   }
 }
 
-// Is said once for a stream.
+// Logs a reason only once for each stream.
 void HttpFlvDecoder::refuseAudio(const char* reason) {
   if (!std::exchange(m_hasRefusedAudio, true)) log(kLogError, "[HTTP-FLV] %s", reason);
 }

@@ -34,7 +34,7 @@ class HttpFlvDecoder {
   // What the stream consists of; the last two repeat.
   enum ItemKind { kFileHeader, kFirstTagSize, kTag, kTagSize };
   struct Item {
-    size_t size;  // of a tag: its header's
+    size_t size;  // a tag's is that of its header
     const char* name;
     ItemKind successor;
   };
@@ -70,9 +70,10 @@ class HttpFlvDecoder {
   bool m_isDry = false;   // whether they wait for more bytes, and not for their time
   uint64_t m_dryMs = 0;   // how long the stream has been dry since a frame came in time
   uint16_t m_videoFrames = 0;
-  // What the stream said of its sound. Until then it's taken for what other users send in this payload.
+  // What the stream said of its sound. Until it says anything, the sound counts as what other users send in
+  // this payload.
   struct AudioFormat {
-    uint8_t payload = 77;    // 0 for one that can't be played
+    uint8_t payload = 77;    // 0 for sound that can't be played
     uint8_t channels = 0;    // 0 while nothing was said
     uint8_t rateIndex = 0;   // the standard's
     int sampleRate = 48000;  // tells how many packets a frame lasts
@@ -81,7 +82,7 @@ class HttpFlvDecoder {
   bool m_hasRefusedAudio = false;
   uint32_t m_audioPackets = 0;  // counts on from the steady clock; 0 before the first
   int64_t m_audioAhead = 0;     // how much longer the frames last than their packets
-  // The next frame as an Annex B byte stream; between frames, the parameter sets that go before it.
+  // Holds the next frame as an Annex B byte stream; between frames, the parameter sets that go before it.
   std::string m_units;
 };
 

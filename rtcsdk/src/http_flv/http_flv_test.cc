@@ -72,7 +72,7 @@ std::string video(char packetType, const std::string& packet, uint32_t timeMs = 
   return tag(9, "\x17"s + packetType + "\0\0\0"s + packet, timeMs);
 }
 std::string audio(const std::string& data, uint32_t timeMs = 0) { return tag(8, data, timeMs); }
-// A frame each 100 ms.
+// Makes a frame for each 100 ms.
 std::string voice(uint32_t fromMs, uint32_t toMs) {
   std::string tags;
   for (uint32_t ms = fromMs; ms <= toMs; ms += 100) tags += audio("\xaf\x01voice", ms);
@@ -137,7 +137,7 @@ TEST_F(HttpFlvDecoderTest, MakesMediaPacketsOfUser1) {
   EXPECT_EQ(received.audio[1].uid + received.video[1].uid, 2u);
 }
 
-// Else the player would fall behind by 2 ms with each frame.
+// Without this the player would fall behind by 2 ms with each frame.
 TEST_F(HttpFlvDecoderTest, PacketsOfSoundLastAsLongAsTheirFrames) {
   decode(kFileHeader);
   for (int i = 0; i < 30; ++i) decode(audio("\xaf\x01sound"));

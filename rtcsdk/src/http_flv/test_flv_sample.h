@@ -18,10 +18,10 @@ struct FlvSample {
   std::vector<std::string> aacFrames;
 };
 
-// H.264 with several slices for each picture, and as many frames of AAC.
+// Makes H.264 with several slices for each picture, and as many frames of AAC.
 FlvSample makeFlvSample(const std::vector<Picture>& pictures);
 
-// Each element holds the units of one picture behind start codes.
+// Decodes frames. Each element of `frames` holds the units of one picture behind start codes.
 std::vector<Picture> decodeH264(const std::vector<std::string>& frames);
 
 }  // namespace vocta::rtc

@@ -32,7 +32,7 @@ struct SetParametersCommand : Message<SetParametersCommand, kApiService, 5> {
   static auto fields(auto& m) { return std::tie(m.parameters); }
 };
 
-// Has an answer.
+// This command has an answer.
 struct GetParameterCommand : Message<GetParameterCommand, kApiService, 6> {
   std::string keys;  // a JSON array
 
@@ -60,7 +60,7 @@ struct SetProfileCommand : Message<SetProfileCommand, kApiService, 11> {
   static auto fields(auto& m) { return std::tie(m.profile, m.merge); }
 };
 
-// Has an answer.
+// This command has an answer.
 struct GetProfileCommand : Message<GetProfileCommand, kApiService, 12> {};
 
 struct UpdateNetworkInfoCommand : Message<UpdateNetworkInfoCommand, kApiService, 13> {

@@ -4,7 +4,8 @@
 
 namespace vocta::rtc {
 
-// What an engine is made of. It works without what is taken out, as if that were switched off.
+// Returns the services that an engine is made of. It works without a service that is taken out, as if that
+// were switched off.
 CallServices builtInServices();
 
 }  // namespace vocta::rtc

@@ -18,13 +18,13 @@ class RtcEngineController {
   RtcEngineController& operator=(const RtcEngineController&) = delete;
 
   ApiCommandQueue& commands() { return m_commands; }
-  // For stream messages alone: they wait until everything else is done.
+  // This queue is for stream messages alone: they wait until everything else is done.
   ApiCommandQueue& streamMessages() { return m_streamMessages; }
 
  private:
   template <class Command>
   void handle(void (RtcEngineController::*operation)(const Command&));
-  // For commands that mean nothing without a call context: they are dropped when there is none.
+  // Registers a command that means nothing without a call context: it is dropped when there is none.
   template <class Command>
   void handle(void (RtcEngineController::*operation)(CallContext&, const Command&));
 

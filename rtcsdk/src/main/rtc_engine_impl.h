@@ -89,12 +89,12 @@ class RtcEngine final : public IRtcEngineEx {
 
   ~RtcEngine() override;
 
-  // The engine thread.
+  // `run` is the engine thread, and `stop` ends it.
   void run();
   void stop(bool waitForEvents);
 
   int post(const Packet& command);
-  // Waits for the command's answer.
+  // Posts the command and waits for its answer.
   int call(const Packet& command, JsonValue& result, int timeoutMs);
   int setSwitch(const char* key, bool on, const char* logLine);
   template <class Manager>

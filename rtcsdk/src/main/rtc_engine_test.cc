@@ -404,7 +404,7 @@ TEST_F(RtcEngineTest, AHandlerThatStillAsksDoesNotHoldUpTheRelease) {
     engine.reset();
     return std::chrono::steady_clock::now() - begin >= std::chrono::seconds(2);
   };
-  // By a busy machine too, but not each time.
+  // A busy machine may hold it up too, but not each time.
   int heldUp = 0;
   while (heldUp < 5 && isHeldUp()) ++heldUp;
   EXPECT_LT(heldUp, 5);

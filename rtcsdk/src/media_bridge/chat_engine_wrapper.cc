@@ -20,7 +20,7 @@ constexpr uint32_t kCallTimerMs = 2000;
 constexpr size_t kMaxTasks = 1000;
 constexpr int kVideoNotReady = -19;
 
-// Every media engine gets these again, not only the first.
+// These parameters are set again in every new media engine, not only in the first.
 bool isRetained(std::string_view key) {
   return key == "che.audio.volume_indication" || key == "che.audio.recap.interval";
 }
@@ -30,7 +30,7 @@ void runTask(const std::function<void()>& task) { task(); }
 // The media engine learns its mode from settings of the process: no other engine may change them meanwhile.
 std::recursive_mutex g_modeLock;
 
-// What the application can do nothing about.
+// Returns whether the code tells of something that the application can do nothing about.
 bool isWarning(int code) {
   constexpr int kWarnings[] = {kWarningPlayout,          kWarningRecording,          kErrorRecordedSilence,
                                kErrorPlayoutMalfunction, kErrorRecordingMalfunction, kErrorOpenAudioMixing};
@@ -187,7 +187,7 @@ void ChatEngineWrapper::startCall() {
   log(kLogInfo, "[che] start call begins");
   m_audioGap.restart(beginMs);
   m_videoGap.restart(beginMs);
-  if (m_audioEngine) m_audioEngine->setListenOnly(!m_isInCall);  // for a stream
+  if (m_audioEngine) m_audioEngine->setListenOnly(!m_isInCall);  // without a call only a stream is played
   const int result = m_chatEngine->startCall();
   if (result) {
     log(kLogError, "[che] error calling startCall()");
@@ -239,7 +239,7 @@ int ChatEngineWrapper::stopCall() {
 void ChatEngineWrapper::onCallTimer() {
   constexpr uint64_t kStallMs = 2000;
   if (m_context.isJoined()) {
-    // No difference: the last packet may be newer than this reading of the clock.
+    // The times are not subtracted: the last packet may be newer than this reading of the clock.
     const bool isStalled = steadyMs() > m_audioGap.lastMs() + kStallMs;
     if (isStalled && !m_context.parameters().audio.muteMe()) {
       const std::span<int32_t> counters = reportCounters();
@@ -392,7 +392,7 @@ int ChatEngineWrapper::setParameter(const char* key, const JsonValue& value) {
   } else if (value.isObject()) {
     result = m_chatEngine->setObjectParameter(key, value.toString().c_str());
   }
-  // Kept for when there is video, or for the next media engine.
+  // The parameter is kept for when there is video, or for the next media engine.
   if (result == kVideoNotReady || (!result && isRetained(key))) return -kErrorNotCompleted;
   // A file that begins to play answers its length.
   return std::string_view(key) == "che.audio.start_file_as_playout" ? std::min(result, 0) : result;

@@ -96,7 +96,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   void updateSingleBroadcaster();
   int engineMode() const;
   int applyAudioSettings();
-  // Empty outside a call that is reported.
+  // Returns nothing outside a call that is reported.
   std::span<int32_t> reportCounters() const;
   void setReportCounter(size_t slot, int32_t value);
   void reportCode(int code, bool isError);
@@ -166,7 +166,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   TaskQueue m_videoQueue;
   VideoSpreader m_videoSpreader;
   std::unique_ptr<Timer> m_callTimer;
-  // Received packets pass the packet processor on threads of their own; null while there is none.
+  // Received packets pass the packet processor on these threads; both are null while there is no processor.
   std::unique_ptr<AsyncTaskWorker> m_audioWorker;
   std::unique_ptr<AsyncTaskWorker> m_videoWorker;
   media::util::AutoPtr<media::IChatEngine> m_chatEngine;

@@ -18,7 +18,7 @@ constexpr int kHarmlessLoss = 2;  // percent; radio links lose as much now and t
 
 std::string bytes(const void* data, size_t length) { return {static_cast<const char*>(data), length}; }
 
-// With room for the encryption, which must not move the payload.
+// Copies a payload and leaves room for the encryption, which must not move it.
 std::string payloadOf(const void* data, size_t length) {
   std::string payload;
   payload.reserve(length + kMaxEncryptionGrowth);
@@ -50,7 +50,7 @@ media::IVideoListener::PacketInfo packetInfo(const VideoLinkPacket& packet) {
           .version = packet.version};
 }
 
-// Of video over an interval; 0 when there was none.
+// These give rates of the video over an interval, or 0 when there was no interval.
 uint32_t perSecond(int64_t count, int64_t intervalMs) {
   return static_cast<uint32_t>(intervalMs > 0 ? (count * 1000 + 1000) / intervalMs : 0);
 }
@@ -112,7 +112,7 @@ void ChatEngineWrapper::stopVideoPackets() {
   m_videoSpreader.clear();
 }
 
-// --- Out
+// --- Outgoing packets
 
 int ChatEngineWrapper::sendPacket(const void* payload, uint16_t length, uint32_t payloadType, int kind,
                                   uint32_t timestamp, uint16_t sequence) {
@@ -181,7 +181,7 @@ int ChatEngineWrapper::sendVideoRtcpPacket(uint32_t uid, const void* data, uint1
   return length;
 }
 
-// --- In
+// --- Incoming packets
 
 void ChatEngineWrapper::playAudio(AudioLinkPacket& packet) {
   packet.result = m_audioEngine->receiveNetPacket(packet.uid, packet.payload.data(),
@@ -210,7 +210,7 @@ int ChatEngineWrapper::onAudioPacket(AudioLinkPacket& packet) {
 int ChatEngineWrapper::onVideoPacket(VideoLinkPacket& packet) {
   constexpr auto kEvp = media::IVideoEngine::kCodecEvp;
   if (!m_videoEngine) return 0;
-  // Who receives evp answers in evp.
+  // A user who receives evp answers in evp.
   if (!packet.version && packet.codec == PacketInfo::kEvpVp8 && m_videoCodec != kEvp) {
     if (!m_videoEngine->setCodec(kEvp)) m_videoCodec = kEvp;
   }

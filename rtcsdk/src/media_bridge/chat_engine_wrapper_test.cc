@@ -236,13 +236,13 @@ TEST_F(ChatEngineWrapperTest, ParametersReachTheEngineByTheirType) {
   EXPECT_CALL(engine, setStringParameter(_, _)).WillOnce(Return(9951));
   EXPECT_EQ(bridge().setParameter("che.audio.start_file_as_playout", JsonValue("\"song.wav\"")), 0);
 
-  // What needs video waits for it.
+  // A parameter that needs video waits for it.
   set(R"({"che.video.early": 5})");
   told.clear();
   set(R"({"rtc.video.enabled": true})");
   EXPECT_THAT(told, Contains("che.video.early=5"));
 
-  // The next engine hears again what concerns every one.
+  // The next engine is told again the parameters that concern every engine.
   call().leaveChannel();
   told.clear();
   join();
@@ -534,7 +534,7 @@ TEST_F(VideoBridgeTest, TheCameraRunsWithTheCall) {
   EXPECT_EQ(listener->sendVideoPacket(picture()), -3);
 }
 
-// It is told to each new engine, before the call begins.
+// The parameter is told to each new engine, before the call begins.
 TEST_F(VideoBridgeTest, AStoredParameterMayStartTheCamera) {
   settings().video.codec.set("vp8");
   set(R"({"che.video.local.capture": true})");
@@ -570,7 +570,7 @@ TEST_F(VideoBridgeTest, ACameraThatIsRefused) {
   EXPECT_THAT(context.takeEvents(), Contains("error 1003 start camera error"));
 }
 
-// As without a sound device.
+// The voice fails to start, as without a sound device.
 TEST_F(VideoBridgeTest, WhoHasNoVoiceIsSeenAllTheSame) {
   EXPECT_CALL(engine, startCall()).WillOnce(Return(-1));
   EXPECT_CALL(audio, setNetEQMinimumPlayoutDelay(100)).Times(2);  // for when the voice can start
@@ -585,7 +585,7 @@ TEST_F(VideoBridgeTest, WhoHasNoVoiceIsSeenAllTheSame) {
   EXPECT_THAT(context.takeEvents(), ElementsAre("started"));
 }
 
-// It comes with a call or without, and either may end first.
+// A stream may be played in a call or without one, and either may end first.
 TEST_F(VideoBridgeTest, APlayedStreamOpensNothingAndLeavesTheCallAlone) {
   bool isMicrophoneClosed = false;
   ON_CALL(audio, setListenOnly(_)).WillByDefault(DoAll(SaveArg<0>(&isMicrophoneClosed), Return(0)));
@@ -642,7 +642,7 @@ TEST_F(VideoBridgeTest, ACodecThatIsChosenDuringThePreviewIsUsed) {
     EXPECT_TRUE(isCapturing);
     call().leaveChannel();
   }
-  // Who only watches needs it too.
+  // A user who only watches needs the codec too.
   EXPECT_CALL(video, setCodec(media::IVideoEngine::kCodecH264)).Times(1);
   settings().video.capture.set(false);
   settings().video.codec.set("h264");
@@ -711,7 +711,7 @@ TEST_F(VideoBridgeTest, PicturesGoOutAndComeIn) {
   EXPECT_EQ(received.frameNumber, 0x280u);
   EXPECT_EQ(received.flags, 1);
 
-  // Who receives evp answers in evp.
+  // A user who receives evp answers in evp.
   EXPECT_CALL(video, setCodec(media::IVideoEngine::kCodecEvp)).Times(1);
   sent[0].codec = 3;
   sent[0].version = 0;

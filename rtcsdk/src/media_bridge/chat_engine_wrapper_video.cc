@@ -34,7 +34,7 @@ int ChatEngineWrapper::initVideo() {
   }
   m_videoEngine->setListener(this);
   m_chosenCodec = m_context.parameters().video.codec();
-  prepareCapture();  // a stored parameter may start it
+  prepareCapture();  // a stored parameter may start the camera
   tellNetworkType();
   m_context.engineContext().parameterRegistry().replay(kParameterPrefix);
   return 0;
@@ -100,8 +100,8 @@ int ChatEngineWrapper::startCapture() {
 void ChatEngineWrapper::prepareCapture() {
   const std::string codec = m_context.parameters().video.codec();
   if (std::exchange(m_chosenCodec, codec) != codec) {
-    // It begins anew: with its own codec, which an empty name asks for, and without what it knows of those
-    // who received the former one.
+    // The video engine begins anew: with its own codec, which an empty name asks for, and without what it
+    // knows of the users who received the former one.
     m_videoEngine->terminate();
     m_videoEngine->init();
   }
@@ -133,7 +133,7 @@ int ChatEngineWrapper::stopVideo() {
   const bool wasRunning =
       m_videoEngine && (m_videoEngine->isCapturing() || m_videoEngine->isRemoteRendering());
   if (m_videoEngine) {
-    // A share may run alone. The preview ends with either.
+    // A share may run without the camera. The preview ends with either.
     if (m_localVideoStartMs.exchange(0) || m_videoEngine->isCapturing()) m_videoEngine->stopCapture();
     m_chatEngine->setBoolParameter("che.video.peer.stop_all_renders", true);
   }
@@ -145,7 +145,7 @@ int ChatEngineWrapper::stopVideo() {
   return 0;
 }
 
-// A change while the camera runs begins its video anew.
+// A change while the camera runs begins the camera's video anew.
 void ChatEngineWrapper::onVideoCaptureChanged(bool enabled) {
   if (!m_videoEngine) return;
   log(kLogInfo, "[che] enable local video: %s", enabled ? "true" : "false");
@@ -176,7 +176,7 @@ int ChatEngineWrapper::setVideoCodecByName(const std::string& name) {
   return codec == std::end(kVideoCodecs) ? -kErrorInvalidArgument : m_videoEngine->setCodec(codec->type);
 }
 
-// Stops at the first that fails.
+// Stops at the first setting that fails.
 int ChatEngineWrapper::setVideoSettings(const VideoSettings& settings) {
   if (!m_chatEngine) return -kErrorNotInitialized;
   const bool needsVideoEngine =

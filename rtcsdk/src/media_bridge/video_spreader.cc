@@ -11,7 +11,8 @@ namespace vocta::rtc {
 namespace {
 
 constexpr double kHeaders = 100;  // our own and the network's
-// What may go at once. Even a short queue holds two packets, and so much of what its line carries.
+// These limit what may go at once: even a short queue holds two packets, and as much as its line carries in
+// this time.
 constexpr double kBurst = 2500;
 constexpr double kBurstMs = 50;
 constexpr double kHeadroom = 1.5;   // over the rate of the last second

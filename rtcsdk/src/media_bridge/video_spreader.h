@@ -21,7 +21,7 @@ class VideoSpreader {
 
   VideoSpreader(NetworkEngine& engine, Send send);
 
-  // Otherwise nothing is spread: a line that loses nothing is wide, or has a long queue.
+  // Without losses nothing is spread: a line that loses nothing is wide, or has a long queue.
   void setLossy(bool isLossy) { m_isLossy = isLossy; }
   void add(std::shared_ptr<VideoLinkPacket> packet);
   void clear();
@@ -36,7 +36,7 @@ class VideoSpreader {
   std::unique_ptr<Timer> m_timer;
   std::deque<std::shared_ptr<VideoLinkPacket>> m_waiting;
   double m_waitingBytes = 0;
-  bool m_isLossy = true;     // until it is known
+  bool m_isLossy = true;     // until the losses are known
   double m_recentBytes = 0;  // of about the last second
   uint64_t m_addedMs = 0;
   double m_bytesPerMs = 0;

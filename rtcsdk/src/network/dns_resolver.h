@@ -15,18 +15,18 @@ namespace vocta::rtc {
 
 class DnsResolver;
 
-// `error` is 0, or one of libevent's EVUTIL_EAI_* and then there are no addresses.
+// `error` is 0, or one of libevent's EVUTIL_EAI_*; then there are no addresses.
 using DnsCallback = std::function<void(int error, const std::vector<std::string>& addresses)>;
 
 struct DnsQuery {
   std::string host;
-  // The only servers asked: neither the system's resolver configuration nor its hosts file is read.
+  // Only these servers are asked: neither the system's resolver configuration nor its hosts file is read.
   std::vector<std::string> nameServers;
   int family = AF_INET;  // of the addresses wanted, or AF_INET6
 };
 
-// Cancels its lookup when it ends, if that is still pending: its callback will not be called. Must not
-// outlive the resolver.
+// Cancels its lookup when it ends while the lookup is still pending: its callback will not be called. It must
+// not outlive the resolver.
 class DnsLookup {
  public:
   DnsLookup(DnsResolver& resolver, const void* owner, uint64_t id)
@@ -51,8 +51,9 @@ class DnsResolver {
   DnsResolver(const DnsResolver&) = delete;
   DnsResolver& operator=(const DnsResolver&) = delete;
 
-  // Null, and nothing is started, while `owner` has a pending lookup: who wants to start over resets the old
-  // handle first, or uses another owner. The callback may drop its own handle and start the next lookup.
+  // Returns null, and starts nothing, while `owner` has a pending lookup: whoever wants to start over resets
+  // the old handle first, or uses another owner. The callback may drop its own handle and start the next
+  // lookup.
   std::unique_ptr<DnsLookup> resolve(const void* owner, DnsCallback callback, event_base* loop,
                                      const DnsQuery& query);
 

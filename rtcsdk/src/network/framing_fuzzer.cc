@@ -9,7 +9,8 @@
 #include "protocol/vos_messages.h"
 #include "testing/fuzzing/fuzzer.h"
 
-// Any bytes, as a datagram and as a stream, through the framing to every message that a client reads.
+// This fuzzer sends any bytes, as a datagram and as a stream, through the framing to every message that a
+// client reads.
 namespace vocta::rtc {
 namespace {
 

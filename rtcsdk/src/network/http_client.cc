@@ -56,7 +56,7 @@ std::string reachableAddress(const std::string& address) {
   return isOutOfReach ? throughNat64(server).addressText() : address;
 }
 
-// By value: the callback may delete the client that has it.
+// Takes the callback by value, since it may delete the client that holds it.
 void report(int result, HttpClient::Callback callback) { callback(result); }
 
 }  // namespace

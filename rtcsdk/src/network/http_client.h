@@ -13,17 +13,17 @@ namespace vocta::rtc {
 
 class NetworkEngine;
 
-// As a part of a URL: escapes all but letters, digits and -._~
+// Makes the text a part of a URL: escapes all but letters, digits and -._~
 std::string urlEncode(const std::string& text);
 
-// What stands between "http://" and the path.
+// Returns what stands between "http://" and the path.
 std::string urlAuthority(const std::string& address, const std::string& port);
 
 // One HTTP GET at a time, without TLS. Up to five redirects 301 and 302 are followed. Host names are looked
 // up without blocking the loop.
 class HttpClient {
  public:
-  // 0 for status 200; kFailed for a request without an answer; else the status.
+  // `result` is 0 for status 200; kFailed for a request without an answer; else the status.
   using Callback = std::function<void(int result)>;
   static constexpr int kFailed = 14;
 
@@ -33,9 +33,8 @@ class HttpClient {
   HttpClient(const HttpClient&) = delete;
   HttpClient& operator=(const HttpClient&) = delete;
 
-  // Both may delete the client or start it anew.
-  // A body of more than `maxBodySize` bytes is a failed request, unless the chunk callback takes it as it
-  // comes.
+  // Both callbacks may delete the client or start it anew. A body of more than `maxBodySize` bytes is a
+  // failed request, unless the chunk callback takes it as it comes.
   void setResponseCallback(Callback onResponse, size_t maxBodySize) {
     m_onResponse = std::move(onResponse);
     m_maxBodySize = maxBodySize;
@@ -43,13 +42,14 @@ class HttpClient {
   // Called for each piece of the body as it arrives. Must be set before `start`.
   void setChunkCallback(Callback onChunk) { m_onChunk = std::move(onChunk); }
 
-  // 0; or -14, and then nobody is called. A connection that fails at once is reported before `start` returns.
+  // Returns 0; or -14, and then nobody is called. A connection that fails at once is reported before `start`
+  // returns.
   int start();
 
   // Moves up to `size` bytes of the body received so far into `buffer`, and answers their number; -14 without
   // a request. For use in the callbacks.
   int readResponse(void* buffer, size_t size);
-  // All of it.
+  // Returns all of the body received so far.
   std::string readBody();
   // Without reading, the rest of the body waits at the server.
   void setReading(bool on);

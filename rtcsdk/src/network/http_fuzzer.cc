@@ -9,7 +9,7 @@
 #include "network/network_engine.h"
 #include "testing/fuzzing/fuzzer.h"
 
-// Any bytes as a server's answer to a GET, alone or behind a sound beginning.
+// This fuzzer takes any bytes as a server's answer to a GET, alone or behind a sound beginning.
 namespace vocta::rtc {
 namespace {
 

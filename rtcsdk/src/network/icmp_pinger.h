@@ -29,7 +29,7 @@ class IcmpPinger {
     uint64_t losses = 0;
     uint64_t bytesSent = 0;
     uint64_t bytesReceived = 0;
-    // Steady-clock milliseconds.
+    // These times are milliseconds of the steady clock.
     uint64_t firstRequestMs = 0;
     uint64_t firstReplyMs = 0;
     uint64_t lastRequestMs = 0;
@@ -51,8 +51,8 @@ class IcmpPinger {
     uint64_t unknownSender = 0;
   };
 
-  // `value` is the round-trip time of a reply, the time-out of a loss, in milliseconds. The callback may add
-  // and remove targets.
+  // `value` is the round-trip time of a reply, or the time-out of a loss, in milliseconds. The callback may
+  // add and remove targets.
   using ResultCallback = std::function<void(const Target& target, Status status, int32_t value)>;
 
   IcmpPinger(NetworkEngine& engine, ResultCallback onResult, uint32_t intervalMs);
@@ -67,10 +67,10 @@ class IcmpPinger {
     kInvalidAddress = -22
   };
 
-  // kOpenFailed when the system gives no ICMP socket.
+  // Returns kOpenFailed when the system gives no ICMP socket.
   int open(std::unique_ptr<host::IcmpSocket> socket = host::IcmpSocket::open());
 
-  // Pings at once. A target that is already there goes on as it is, but wakes when it is idle.
+  // Pings the target at once. A target that is already there goes on as it is, but wakes when it is idle.
   int addTarget(const std::string& address);
   int removeTarget(const std::string& address);
   void clear() { m_targets.clear(); }

@@ -8,16 +8,18 @@
 // server.
 namespace vocta::rtc {
 
-// The IPv4 address inside an IPv6 address with the mapped, the well-known or the network's own prefix.
+// Returns the IPv4 address inside an IPv6 address with the mapped, the well-known or the network's own
+// prefix.
 std::optional<SocketAddress> ipv4Inside(const SocketAddress& address);
 
-// The way to an IPv4 server through the network's own prefix, or the well-known one while that is not known.
+// Returns the way to an IPv4 server through the network's own prefix, or through the well-known one while the
+// network's is not known.
 SocketAddress throughNat64(const SocketAddress& ipv4);
 
-// The address under which the current network reaches a server.
+// Returns the address under which the current network reaches a server.
 SocketAddress reachable(const SocketAddress& server, bool isIpv6Only);
 
-// The same, if it is of the network's family.
+// Returns the same address, if it is of the network's family.
 std::optional<SocketAddress> reachableInFamily(const SocketAddress& server, bool isIpv6Only);
 
 }  // namespace vocta::rtc

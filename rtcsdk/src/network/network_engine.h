@@ -72,7 +72,7 @@ class NetworkEngine {
   NetworkEngine(const NetworkEngine&) = delete;
   NetworkEngine& operator=(const NetworkEngine&) = delete;
 
-  // Null when the system refused a loop: the engine can't be used then.
+  // Returns null when the system refused a loop: the engine can't be used then.
   event_base* eventBase() const { return m_eventBase; }
 
   // Level 0 is the most urgent. Must be called before the first event is made.
@@ -94,10 +94,10 @@ class NetworkEngine {
   void attach(bufferevent* connection, TcpConnectionHandler& handler);
   void close(bufferevent* connection);
 
-  // The number of bytes written, or kSendFailed.
+  // Both return the number of bytes written, or kSendFailed.
   int sendMessage(bufferevent* connection, const Packet& packet);
   int sendBuffer(bufferevent* connection, std::span<const uint8_t> data);
-  // The number of bytes sent, or kSendFailed with errno as the system left it.
+  // Returns the number of bytes sent, or kSendFailed with errno as the system left it.
   int sendDatagram(int descriptor, const SocketAddress& to, std::span<const uint8_t> data);
 
   // Deletes the object when the callback that is running has returned.

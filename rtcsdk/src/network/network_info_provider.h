@@ -20,8 +20,8 @@ class NetworkInfoProvider {
   static NetworkInfo read() { return describe(host::network()); }
   static NetworkInfo describe(const host::Network& network);
 
-  // In the order of the system's interfaces, without loopback: for kNetworkWifi the addresses of "en"
-  // interfaces, for kNetworkUnknown all, for every other type those of the rest.
+  // Returns addresses in the order of the system's interfaces, without loopback: for kNetworkWifi those of
+  // "en" interfaces, for kNetworkUnknown all, for every other type those of the rest.
   static std::vector<std::string> localAddresses(int32_t type) {
     return localAddresses(host::network().addresses, type);
   }

@@ -121,7 +121,8 @@ void NetworkMonitor::onNat64Answer(const std::vector<std::string>& addresses) {
     return;
   }
   if (m_toldPrefix) forgetNat64Prefix();  // it was another network's
-  // Again at once; but a network that has no such prefix isn't flooded with questions.
+  // The first lookup that fails is repeated at once; but a network that has no such prefix isn't flooded with
+  // questions.
   if (!getNat64Prefix())
     m_nat64RetryTimer->restart(std::exchange(m_hasNat64Failed, true) ? kNat64RetryMs : 0);
 }

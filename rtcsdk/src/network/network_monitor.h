@@ -32,7 +32,7 @@ class NetworkMonitor {
         resolveHost;
     // Brings the system's new description to `update`, through the engine's command queue.
     std::function<void(const NetworkInfo&)> onSystemChange;
-    // A host with IPv4 addresses alone: its IPv6 answers on an IPv6-only network hold the prefix.
+    // This host has IPv4 addresses alone: its IPv6 answers on an IPv6-only network hold the prefix.
     std::string nat64Host;
   };
 
@@ -48,16 +48,17 @@ class NetworkMonitor {
   bool update(const NetworkInfo& info);
   const NetworkInfo& info() const { return m_info; }
 
-  // Any thread. The same for all engines of the process.
+  // For any thread. All engines of the process share one prefix.
   static std::optional<Nat64Prefix> getNat64Prefix();
-  // Takes the prefix from an IPv6 address that the network made for an IPv4 host. False for other texts.
+  // Takes the prefix from an IPv6 address that the network made for an IPv4 host. Returns false for other
+  // texts.
   bool learnNat64Prefix(const std::string& address);
-  // The same, but a known prefix stays.
+  // Does the same, but a known prefix stays.
   void learnNat64PrefixOnce(const std::string& address);
 
-  // (IPv6-only state changed, old type, new type)
+  // The arguments are whether the IPv6-only state changed, the old type and the new type.
   Signal<bool, int32_t, int32_t> networkChanged;
-  // Another one than before.
+  // Tells of a prefix that differs from the one before.
   Signal<> nat64PrefixLearned;
 
  private:

@@ -15,7 +15,8 @@ constexpr uint32_t kTimeoutSeconds = 10;
 
 uint32_t nowSeconds() { return static_cast<uint32_t>(steadyMs() / 1000); }
 
-// The length that the next message claims; more than any message can have while that can't be told.
+// Returns the length that the next message claims, or more than any message can have while that can't be
+// told.
 size_t peekMessageLength(evbuffer* input) {
   constexpr size_t kUntold = SIZE_MAX;
   uint8_t bytes[3];

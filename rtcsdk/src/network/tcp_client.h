@@ -15,11 +15,12 @@ namespace vocta::rtc {
 
 class tcp_client;
 
-// May close and delete the client in every call but `onKeepAlive`.
+// The observer may close and delete the client in every call but `onKeepAlive`.
 class TcpClientObserver {
  public:
   virtual ~TcpClientObserver() = default;
-  // Connected; or a connect failed, or a silent connection was closed.
+  // `connected` is true for a new connection, and false when a connect failed or a silent connection was
+  // closed.
   virtual void onConnection(tcp_client& client, bool connected) = 0;
   // The unpacker stands before the service, ready for `unmarshal`, and is valid during the call.
   virtual void onPacket(tcp_client& client, Unpacker& unpacker, uint16_t service, uint16_t uri) = 0;
@@ -38,14 +39,14 @@ class tcp_client : private TcpConnectHandler, private TcpConnectionHandler {
   tcp_client(const tcp_client&) = delete;
   tcp_client& operator=(const tcp_client&) = delete;
 
-  // False when the connect could not even start; the client is of no use then.
+  // Returns false when the connect could not even start; the client is of no use then.
   bool connect();
-  // A SendResult.
+  // Returns a SendResult.
   int send_message(const Packet& packet);
-  // The observer hears nothing of it.
+  // Closes the connection. The observer hears nothing of it.
   void close();
 
-  // Neither connected nor connecting.
+  // Returns whether the client is neither connected nor connecting.
   bool is_idle() const { return !m_connection; }
   const SocketAddress& address() const { return m_server; }
   std::string address_text() const { return m_server.text(); }
@@ -70,12 +71,12 @@ class tcp_client : private TcpConnectHandler, private TcpConnectionHandler {
   bufferevent* m_connection = nullptr;
   State m_state = State::kIdle;
   TcpClientObserver& m_observer;
-  // Whole seconds of the steady clock.
+  // Both are whole seconds of the steady clock.
   uint32_t m_lastActivity = 0;
   uint32_t m_lastKeepAlive = 0;
   bool m_stopped = true;
   const bool m_timeoutEnabled;
-  // Expires with the client: tells a running callback that the observer deleted it.
+  // Expires with the client, which tells a running callback that the observer deleted it.
   std::shared_ptr<void> m_alive = std::make_shared<char>();
 };
 

@@ -37,7 +37,8 @@ void runOnAfter(int64_t pauseNs) {
   g_offsetNs.store(nowNs() - machineNs() - pauseNs, std::memory_order_relaxed);
 }
 
-// Not for ever: whoever waits in vain for another thread must come to the end of its patience.
+// Doesn't stop the clock for ever: whoever waits in vain for another thread must come to the end of its
+// patience.
 void stopClock() { runOnAfter(5 * kSecondNs); }
 
 [[gnu::constructor]] void stopClockAtStart() { stopClock(); }
@@ -49,7 +50,7 @@ bool isMonotonic(clockid_t clock) {
 
 }  // namespace
 
-// Stands before the C library's, for the event library and the C++ clocks too.
+// This function stands before the C library's, for the event library and the C++ clocks too.
 extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
   if (!isMonotonic(clock)) return static_cast<int>(syscall(SYS_clock_gettime, clock, time));
   const int64_t now = nowNs();

@@ -19,7 +19,7 @@ class Timer {
   void cancel();
 
  private:
-  // Shared with a running call, which may delete the timer.
+  // The callback is shared with a running call, which may delete the timer.
   std::shared_ptr<const std::function<void()>> m_callback;
   EventPtr m_event;
 };

@@ -101,7 +101,7 @@ void udp_server::receive() {
   }
 }
 
-// False when nothing waits, or nothing can be received any more.
+// Returns false when nothing waits, or nothing can be received any more.
 bool udp_server::receiveOne() {
   SocketAddress sender;
   iovec buffer = {.iov_base = m_buffer.data(), .iov_len = m_buffer.size()};

@@ -29,19 +29,19 @@ class udp_server {
   udp_server& operator=(const udp_server&) = delete;
 
   // Binds to every local address, at `port` or one of the `tries` - 1 ports behind it; 0 lets the system
-  // choose. False, with errno set, when that failed.
+  // choose. Returns false, with errno set, when that failed.
   bool open(PacketCallback onPacket, int family = AF_INET, uint16_t port = 0, int tries = 1);
   void close();
   bool isOpen() const { return m_socket != nullptr; }
 
-  // A SendResult. `length` receives the packed size.
+  // Returns a SendResult. `length` receives the packed size.
   int send_message(const SocketAddress& to, const Packet& packet, size_t* length = nullptr);
   int send_buffer(const SocketAddress& to, std::span<const uint8_t> data);
 
-  // Both directions; 0, or the negated errno of the first that was refused.
+  // Sets the size for both directions. Returns 0, or the negated errno of the first that was refused.
   int set_socket_buffer_size(int bytes);
 
-  // 0 while closed.
+  // Returns 0 while closed.
   uint16_t localPort() const { return m_socket ? m_socket->localAddress().port() : 0; }
 
  private:
@@ -54,7 +54,7 @@ class udp_server {
   std::unique_ptr<UdpSocket> m_socket;
   std::array<uint8_t, 65536> m_buffer{};
   bool m_isCatchingUp = false;  // after a standstill: throws away what waited
-  // Shared with a running call, which may close or delete the server.
+  // Both are shared with a running call, which may close or delete the server.
   std::shared_ptr<const PacketCallback> m_onPacket;
   std::shared_ptr<const ErrorCallback> m_onError;
 };

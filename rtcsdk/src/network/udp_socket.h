@@ -31,14 +31,14 @@ class UdpSocket {
 
   int m_descriptor = -1;
   SocketAddress m_localAddress;
-  // Shared with a running call, which may delete the socket.
+  // The callback is shared with a running call, which may delete the socket.
   std::shared_ptr<const ReadableCallback> m_onReadable;
   EventPtr m_event;
 };
 
-// The host's address from which datagrams to `server` now leave; without a family when there is no way to it.
-// Sends nothing. Of two ways that are worth the same the port may decide: whoever wants to know whether the
-// way has changed asks with the port of the first answer.
+// Returns the host's address from which datagrams to `server` now leave; it has no family when there is no
+// way to the server. Sends nothing. Of two ways that are worth the same the port may decide: whoever wants to
+// know whether the way has changed asks with the port of the first answer.
 SocketAddress sourceAddressTo(const SocketAddress& server, uint16_t port = 0);
 
 }  // namespace vocta::rtc

@@ -11,16 +11,16 @@ namespace vocta::rtc {
 
 enum ReachabilityStatus { kNotReachable = 0, kReachable = 1 };
 
-// Whether a target can be reached, and when that may have changed.
+// Tells whether a target can be reached, and when that may have changed.
 class VoctaReachability {
  public:
   using NetworkChangeNotification = std::function<void(ReachabilityStatus)>;
 
-  // Waits for the name's address; null when it has none.
+  // Waits for the name's address. Returns null when it has none.
   static std::unique_ptr<VoctaReachability> reachabilityWithHostName(const std::string& host);
   static VoctaReachability reachabilityWithAddress(const SocketAddress& address);
   static VoctaReachability reachabilityForInternetConnection();
-  // Of the link-local network alone.
+  // Watches the link-local network alone.
   static VoctaReachability reachabilityForLocalWiFi();
 
   ~VoctaReachability() { stopNotifier(); }

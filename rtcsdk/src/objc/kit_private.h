@@ -39,7 +39,8 @@ struct KitBlocks {
   BlockSlot<VoctaRtcDataBlock> vendorMessageBlock;
 };
 
-// The application's threads, the notification thread and those that tell of devices all come here.
+// The kit's state. The application's threads, the notification thread and those that tell of devices all use
+// it.
 struct KitState {
   explicit KitState(VoctaRtcEngineKit* kit) : kit(kit) {}
 
@@ -60,7 +61,7 @@ struct KitState {
   Guarded<Strong<id>> interruptionObserver;
   Guarded<Strong<id>> routeChangeObserver;
 
-  // Owned, and ended once by `tearDown`.
+  // The kit owns these four; `tearDown` ends them once.
   std::atomic<IRtcEngineEx*> engine = nullptr;
   std::atomic<IRtcEngineEventHandler*> eventHandler = nullptr;
   std::atomic<AudioDeviceManager*> padm = nullptr;
@@ -89,7 +90,7 @@ struct VoctaRtcEngineKitState : vocta::rtc::KitState {
 
 @interface VoctaRtcEngineKit ()
 - (vocta::rtc::KitState*)kitState;
-// Takes the handler over.
+// Takes over the ownership of the handler.
 - (instancetype)doInitialize:(NSString*)appId
                      handler:(vocta::rtc::IRtcEngineEventHandler*)handler
                  isExHandler:(bool)isExHandler

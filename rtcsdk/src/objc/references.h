@@ -12,7 +12,7 @@
 
 namespace vocta::rtc {
 
-// A reference of its own to an object, or nil. `Object` is the pointer's type.
+// Holds a reference of its own to an object, or nil. `Object` is the pointer's type.
 template <class Object>
 class Strong {
  public:
@@ -32,7 +32,7 @@ class Strong {
   Object m_object;
 };
 
-// Nil from the moment that the object's last reference goes. For any thread.
+// Holds nil from the moment that the object's last reference goes. For any thread.
 template <class Object>
 class Weak {
  public:
@@ -42,14 +42,14 @@ class Weak {
   ~Weak() { set(nil); }
 
   void set(Object object) { objc_storeWeak(&m_slot, object); }
-  // The autorelease pool holds it.
+  // The autorelease pool holds the object that this returns.
   Object get() const { return objc_loadWeak(&m_slot); }
 
  private:
   mutable id m_slot = nil;
 };
 
-// A copy of a block, or none. Not every runtime takes a block for an object.
+// Holds a copy of a block, or none. Not every runtime takes a block for an object.
 template <class Block>
 class OwnedBlock {
  public:
@@ -71,7 +71,7 @@ class Guarded {
     std::lock_guard lock(m_lock);
     return m_owner;
   }
-  // What was there ends outside the lock: that may run the application's code.
+  // The old owner ends outside the lock, since that may run the application's code.
   void store(Owner owner) {
     std::lock_guard lock(m_lock);
     std::swap(m_owner, owner);

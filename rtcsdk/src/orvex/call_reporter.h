@@ -35,7 +35,8 @@ class CallReporter : public ICallReporter, public SlotOwner {
   int reportNetOb3(std::string_view packed) override;
   int reportNetOb4(std::string_view packed) override;
 
-  // Also of a call that has ended. The engine has an application id, and `callId` isn't empty.
+  // Also reports ratings of a call that has ended. The engine must have an application id, and `callId` must
+  // not be empty.
   static int reportRating(RtcContext& engine, const std::string& callId, int32_t rating,
                           const std::string& description);
 
@@ -44,17 +45,17 @@ class CallReporter : public ICallReporter, public SlotOwner {
     int32_t id;
     int64_t value;  // its low 32 bits are sent
   };
-  // The figures of freezes and of long losses have other ids for each kind of member.
+  // The ids under which freezes and long losses are reported depend on this, and on the kind of member.
   enum class FreezeKind { kLocalVideoUplink, kRemoteVideoDownlink, kRemoteAudioDownlink };
 
   static int sendReportItem(const ReportItem& item, RtcContext& engine, int retries);
-  // With the session and the time.
+  // The header names the session and the time.
   PelkoHeader counterHeader() const;
 
   // --- Events (call_reporter.cc)
-  // Also with channel and user, as far as they are known.
+  // This header also names the channel and the user, as far as they are known.
   PelkoHeader eventHeader() const;
-  // Also with the time since the join.
+  // These headers also tell the time since the join.
   PelkoHeader timedHeader() const;
   PelkoHeader timedHeader(int64_t elapsedMs) const;
   template <class Record>
@@ -94,7 +95,7 @@ class CallReporter : public ICallReporter, public SlotOwner {
   void onDataStreamError(const StreamMessageError& error);
 
   void addFreezes(std::vector<Counter>& counters, FreezeKind kind, int32_t count, int32_t totalMs) const;
-  // Without `peer` they are the local user's.
+  // Without `peer` the counters are the local user's.
   int sendEventCounters(std::optional<uint32_t> peer, const std::vector<Counter>& counters);
   bool passesReportLevel(uint32_t uid, int32_t id, int32_t value);
   bool shouldReportCounter(size_t slot) const;

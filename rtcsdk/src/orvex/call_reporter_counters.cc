@@ -31,7 +31,7 @@ struct FreezeIds {
   int32_t totalMs;
   const char* name;
 };
-// By FreezeKind and Member.
+// The rows are in the order of FreezeKind, the columns in that of Member.
 constexpr FreezeIds kFreezeIds[][kMemberKinds] = {
     {{156, 157, "VIDEO_LOCAL_UPLINK communication"},
      {162, 163, "VIDEO_LOCAL_UPLINK Broadcaster"},
@@ -56,7 +56,7 @@ std::optional<Member> memberKind(const CallContext& call) {
   return call.session().roleUpgraded ? kPromotedAudience : kBroadcaster;
 }
 
-// Nothing for a stream that isn't reported.
+// Returns nothing for a stream that isn't reported.
 std::optional<int32_t> dataStreamNumber(uint16_t streamWord) {
   constexpr int32_t kNumberBits = 0x3fff, kLastStream = 5;
   const int32_t number = streamWord & kNumberBits;
@@ -156,7 +156,7 @@ void CallReporter::addFreezes(std::vector<Counter>& counters, FreezeKind kind, i
   counters.insert(counters.end(), {{ids.count, count}, {ids.totalMs, totalMs}});
 }
 
-// Also when no counter passes.
+// The record is sent even when no counter passes the level.
 int CallReporter::sendEventCounters(std::optional<uint32_t> peer, const std::vector<Counter>& counters) {
   const uint32_t uid = peer.value_or(0);
   PelkoCounter record;

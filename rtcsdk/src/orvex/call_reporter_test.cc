@@ -187,7 +187,7 @@ TEST_F(CallReporterTest, EachEventFillsItsRecord) {
   signals.peerOnline(8, 40);
   EXPECT_EQ(reporter.reportNetOb4(""), -2);
   EXPECT_THAT(sent, IsEmpty());
-  // A list of three bytes, not a text.
+  // The bytes go as a list of three, not as a text.
   reporter.reportNetOb3("ab\xff");
   EXPECT_THAT(sent.at(0).hex, ::testing::EndsWith("19336162ff0000"));
 }
@@ -273,7 +273,7 @@ TEST_F(CallReporterTest, StreamCountersIgnoreTheLevelAndOn2GAreSentWhenTheyChang
   stat.packetRate = 31;
   signals.peerCounters(7, 2, stat);
   EXPECT_EQ(lastCounters(), (Counters{{202, 31}, {204, 3}}));
-  // Sent although nothing passes.
+  // The record is sent although no counter passes.
   reporter.reportWebAgentVideoStats({7, {1, 2, 3, 4}});
   EXPECT_THAT(last(), HasSubstr("items=[]"));
   call.parameters().session.reportLevel.set(30);
@@ -286,7 +286,7 @@ TEST_F(CallReporterTest, SlotsAreSentWhenTheyChangeAndSomeAlways) {
   EXPECT_THAT(periodicReport(), AllOf(SizeIs(10), Contains(std::pair(16, -1)), IsSupersetOf(always)));
   EXPECT_EQ(periodicReport(), always);
 
-  // Who clears a slot on hearing of the report has made no change.
+  // A receiver that clears a slot on hearing of the report has made no change.
   SlotOwner slots;
   signals.countersReported.connect(&slots, [&] { reporter.counters()[40] = 0; });
   reporter.counters()[40] = 77;

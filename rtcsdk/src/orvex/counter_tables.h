@@ -5,7 +5,7 @@
 
 #include "context/report_counters.h"
 
-// An id is what a report calls a counter. It is sent while "rtc.report_level" is at least its level.
+// An id is what a report calls a counter. A counter is sent while "rtc.report_level" is at least its level.
 namespace vocta::rtc {
 
 struct CounterReportRow {
@@ -17,7 +17,7 @@ struct CounterReportRow {
 // The slots that the periodic report sends, in its order.
 std::span<const CounterReportRow> counterReportTable();
 
-// Of a counter that comes with an event.
+// Returns the level of a counter that comes with an event.
 int32_t reportLevelOf(int32_t id);
 
 }  // namespace vocta::rtc

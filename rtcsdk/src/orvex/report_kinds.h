@@ -16,7 +16,7 @@ struct ReportKind {
 template <class Record>
 ReportKind(int32_t, void (ReportItem::*)(const Record&)) -> ReportKind<Record>;
 
-// All that a client tells.
+// Every kind of record that a client sends.
 inline constexpr std::tuple kReportKinds = {
     ReportKind{1000, &ReportItem::__set_pelkoCounter},
     ReportKind{1001, &ReportItem::__set_pelkoSession},

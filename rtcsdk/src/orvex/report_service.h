@@ -21,7 +21,7 @@ struct ReportServers {
   std::vector<std::string> addresses;  // the first serves until the host's own is known
   uint16_t port = kReportPort;
 
-  // As the build was configured.
+  // Returns the servers that the build was configured with.
   static ReportServers builtIn();
 };
 
@@ -33,12 +33,12 @@ class ReportService : public IReportService, public SlotOwner {
   explicit ReportService(RtcContext& context, ReportServers servers = ReportServers::builtIn());
   ~ReportService() override;
 
-  // Negative `retries` have no limit. 0; -2 for an empty report; -4 without a server that this network
-  // reaches; -13 without a socket; or a SendResult. A report that couldn't be sent is tried again like a lost
-  // one, and waits for the host's address.
+  // Negative `retries` have no limit. Returns 0; -2 for an empty report; -4 without a server that this
+  // network reaches; -13 without a socket; or a SendResult. A report that couldn't be sent is tried again
+  // like a lost one, and waits for the host's address.
   int sendReport(std::span<const uint8_t> report, int retries) override;
   void logStats() override;
-  // Both with the headers below ours.
+  // Both count the headers below ours, too.
   uint32_t sentBytes() const override { return m_txBytes; }
   uint32_t receivedBytes() const { return m_rxBytes; }
 

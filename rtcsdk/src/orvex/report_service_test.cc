@@ -62,7 +62,7 @@ TEST_F(ReportServiceTest, ARatingGoesOutSixTimesToASilentServer) {
   EXPECT_EQ(CallReporter::reportRating(*context, "S1", 5, "ok"), 0);
   ASSERT_EQ(countAfter(60), 6u);
   const auto reports = collector.reports();
-  // 1,700,000,000 s, and then 5 and 25 more.
+  // The datagrams tell the time: 1,700,000,000 s, and then 5 and 25 more.
   EXPECT_EQ(toHex(reports[0].datagram), "260002010100000000f15365" + record);
   EXPECT_EQ(toHex(reports[1].datagram), "260000010100000005f15365" + record);
   EXPECT_EQ(toHex(reports[5].datagram), "260000010100000019f15365" + record);

@@ -9,8 +9,8 @@
 #include "rtc/rtc_engine_ex.h"
 #include "testing/fuzzing/fuzzer.h"
 
-// Any messages from the media server of a joined call: one byte of uri and one of length before the fields of
-// each.
+// This fuzzer sends any messages from the media server of a joined call. One byte of uri and one of length
+// stand before the fields of each.
 namespace vocta::rtc {
 namespace {
 

@@ -24,7 +24,7 @@ PeerManager::PeerManager(CallContext& context) : m_context(context), m_lastSweep
   signals.linkJoined.connect(this, [this](int) { startTimers(); });
   signals.switchVideoStream.connect(this, &PeerManager::onSwitchVideoStream);
   signals.clientRoleChanged.connect(this, &PeerManager::onClientRoleChanged);
-  // Those who are muted before a call must still be so after an echo test.
+  // Users who are muted before a call must still be so after an echo test.
   if (context.state() == CallState::kEchoTest) return;
   RtcParameters& parameters = context.parameters();
   parameters.audio.mutePeer.setListener(

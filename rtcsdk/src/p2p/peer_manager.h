@@ -49,7 +49,8 @@ class PeerManager : public IPeerManager, public SlotOwner {
   bool isRemoteVideoMuted(uint32_t uid, bool& muted) { return getState(uid, kRemoteVideoMuted, muted); }
   bool getPeerState(uint32_t uid, uint16_t& state);  // a bit for each PeerStateBit
 
-  // Percent of the voice packets that were lost or came 800 ms late, of one user and of the worst.
+  // These give the percentage of the voice packets that were lost or came 800 ms late: of one user, and of
+  // the worst.
   bool getAudioLateRate(uint32_t uid, uint16_t& percent);
   uint8_t getMaxAudioLateRate() const;
 

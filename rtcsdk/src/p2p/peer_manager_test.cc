@@ -127,11 +127,11 @@ TEST_F(PeerManagerTest, WhoSendsIsHereUntilItLeaves) {
   EXPECT_FALSE(peers->hasPeer(kPeer));
   run(100);
   EXPECT_EQ(hearAudio(3), 0);
-  // An application forgets who leaves, so it hears again what is as before.
+  // An application forgets a user who leaves, so it hears again what is as before.
   for (int i = 0; i < 2; ++i) peers->setPeerAudioMuted(kPeer, true);
   EXPECT_THAT(heard(), ElementsAre("online 7", "audio muted 7 1"));
 
-  // What was made after the good-bye is of its next call.
+  // A packet that was made after the good-bye belongs to the user's next call.
   peers->removePeer(kPeer, IPeerManager::kQuit, static_cast<uint16_t>(steadyMs() + 10));
   EXPECT_EQ(hearAudio(4), 1);
   run(11);
@@ -311,7 +311,7 @@ TEST_F(PeerManagerTest, NamesLostVoicePackets) {
   };
   EXPECT_THAT(lostBefore(14), ElementsAre(11, 13));
   EXPECT_THAT(lostBefore(14, kPeer + 1), IsEmpty());
-  // They may be on their way now.
+  // The answers may be on their way now.
   EXPECT_THAT(lostBefore(15), ElementsAre(14));
   run(100);
   EXPECT_THAT(lostBefore(14), ElementsAre(11, 13));

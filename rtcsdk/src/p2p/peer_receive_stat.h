@@ -18,7 +18,7 @@ class PeerReceiveStat {
   }
   void reset() { m_stat.reset(); }
 
-  // `linkRttMs` is that of our own link, `peerDelayMs` the user's way to the server.
+  // `linkRttMs` is the round trip of our own link, `peerDelayMs` the time from the user to the server.
   std::optional<PeerNetStat> calculate(uint64_t nowMs, uint16_t linkRttMs, uint16_t peerDelayMs) {
     constexpr uint32_t kWindowMs = 1000;
     std::optional<PeerNetStat> stat = m_stat.calculate(nowMs, kWindowMs);

@@ -18,7 +18,8 @@ RemotePeer::RemotePeer(CallContext& context, uint32_t uid) : m_context(context),
   requestedStreamType = isLive() ? IPeerManager::kNoStreamRequested : 0;
 }
 
-// Three times the way between the two, whose queues may be long: an answer takes two, and waits for its turn.
+// Returns three times the way between the two users, whose queues may be long: an answer takes two, and waits
+// for its turn.
 uint16_t RemotePeer::requestIntervalMs() const {
   constexpr int kMinIntervalMs = 100;
   const int wayMs = delayMs + m_context.session().linkRttMs / 2;

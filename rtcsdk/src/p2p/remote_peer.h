@@ -45,10 +45,10 @@ class RemotePeer {
   void reportStats(uint64_t nowMs);
   void sendStreamResendRequests(uint64_t nowMs);
 
-  // In live broadcasting: begins anew with the user's video.
+  // These are for live broadcasting. The first begins anew with the user's video.
   void resetVideoStream();
   void setVideoStreamDelay(int baseMs);
-  // Which packets to ask for, when this one came after `lastSeq`.
+  // Returns the packets to ask for, when this one came after `lastSeq`.
   std::vector<uint16_t> detectAudioLoss(const AudioLinkPacket& packet, uint16_t lastSeq);
 
   // Answers whether the bit was another before.
@@ -58,8 +58,8 @@ class RemotePeer {
     return changed;
   }
 
-  // The same for what the user's own messages say. The application has forgotten a user who left, so it
-  // counts as a change, too, when one who comes back is still muted.
+  // Does the same for what the user's own messages say. The application has forgotten a user who left, so it
+  // counts as a change, too, when a user who comes back is still muted.
   bool setRemoteState(PeerStateBit bit, bool value) {
     const bool wasForgotten = forgottenState[bit];
     forgottenState[bit] = false;
@@ -86,14 +86,14 @@ class RemotePeer {
     PeerReceiveStat<ReceiveStat2> stat;
   };
 
-  // When something was asked for.
+  // The times at which something was asked for, first and last.
   struct Request {
     uint64_t firstMs;
     uint64_t lastMs;
   };
 
   bool isLive() const;
-  // Before something lost is asked for again.
+  // Returns how long to wait before something lost is asked for again.
   uint16_t requestIntervalMs() const;
   void switchVideoStream(int type);
   int screen(const StreamLinkPacket& packet, bool isResent);
@@ -102,7 +102,7 @@ class RemotePeer {
   const uint32_t m_uid;
   SeqHistory m_audioHistory;
   std::unordered_map<uint16_t, Request> m_audioRequests;  // for what is still missing
-  uint64_t m_audioAnswerMs = 0;                           // that the last answer took
+  uint64_t m_audioAnswerMs = 0;                           // how long the last answer took
   SeqHistory m_videoHistory;
   SeqHistory m_messageHistory;
   std::unique_ptr<VideoStream> m_videoStream;  // in live broadcasting, in place of the video history

@@ -36,7 +36,7 @@ struct EvpFunctionTable {
 // time.
 class PluginEncryption {
  public:
-  // Null when the library, or a function that is needed, can't be found.
+  // Returns null when the library, or a function that is needed, can't be found.
   static std::shared_ptr<PluginEncryption> load(const char* libraryName);
   ~PluginEncryption();
   PluginEncryption(const PluginEncryption&) = delete;
@@ -51,14 +51,14 @@ class PluginEncryption {
 
   enum class Direction { kEncrypt, kDecrypt };
 
-  // Works on one packet after the other, each from the same start. For one thread at a time.
+  // Works on one packet after the other, each from the same start. Only one thread may use it at a time.
   class Cipher {
    public:
-    // One that fails.
+    // Makes a cipher that always fails.
     Cipher() = default;
     Cipher(const EvpFunctionTable& functions, const Key& key, Direction direction);
 
-    // The number of bytes written to `out`, which must have room for the input; 0 on any failure.
+    // Returns the number of bytes written to `out`, which must have room for the input, or 0 on any failure.
     size_t process(std::span<const uint8_t> in, uint8_t* out);
 
    private:

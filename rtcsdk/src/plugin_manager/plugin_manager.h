@@ -16,7 +16,7 @@ class PluginEncryption;
 //   extern "C" void unloadVoctaRtcEnginePlugin(IRtcEngine* engine);  // may be missing
 class Plugin {
  public:
-  // Null when the library isn't a plug-in, or doesn't want to serve this engine.
+  // Returns null when the library isn't a plug-in, or doesn't want to serve this engine.
   static std::unique_ptr<Plugin> load(IRtcEngine* engine, const std::string& path);
   ~Plugin();
   Plugin(const Plugin&) = delete;
@@ -46,7 +46,7 @@ class PluginManager {
   PluginManager(const PluginManager&) = delete;
   PluginManager& operator=(const PluginManager&) = delete;
 
-  // Null when there is no crypto library.
+  // Returns null when there is no crypto library.
   PluginEncryption* encryption() const { return m_encryption.get(); }
 
  private:

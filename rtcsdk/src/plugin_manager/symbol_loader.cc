@@ -64,7 +64,7 @@ void* open(const std::string& path) {
   return library;
 }
 
-// With the "/" at its end.
+// Returns the folder of the SDK's own file, with the "/" at its end.
 std::string ownDirectory() {
   Dl_info info;
   if (!dladdr(address(ownDirectory), &info) || !info.dli_fname) return {};

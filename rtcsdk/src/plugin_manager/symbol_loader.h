@@ -5,7 +5,7 @@
 // How the SDK finds code at run time: OpenSSL's functions by name, and shared libraries.
 namespace vocta::rtc {
 
-// Whether functions are asked of a loader, and no crypto library has to be opened.
+// Returns whether a loader finds the functions, so that no crypto library has to be opened.
 bool hasSymbolLoader();
 
 // Asks the process's loader, which at first answers from the OpenSSL linked into the SDK; the application may
@@ -13,12 +13,12 @@ bool hasSymbolLoader();
 // null.
 void* findSymbol(void* library, const char* name);
 
-// A bare name is first looked for beside the SDK's own file, then on the system's paths. Null when it can't
-// be loaded.
+// Loads a library. A bare name is first looked for beside the SDK's own file, then on the system's paths.
+// Returns null when the library can't be loaded.
 void* loadSharedLibrary(const std::string& name);
 void closeSharedLibrary(void* library);
 
-// The folder of the SDK's own file; empty when unknown.
+// Returns the folder of the SDK's own file, which is empty when unknown.
 std::string defaultPluginDirectory();
 
 }  // namespace vocta::rtc

@@ -16,9 +16,10 @@ struct AddressEntry {
   std::string ip;
   std::vector<uint16_t> ports;
 
-  // With its one port. The text is empty for an address of zeros, or without a family.
+  // The entry has the address's one port. Its text is empty for an address of zeros, or without a family.
   static AddressEntry fromSocketAddress(const SocketAddress& address);
-  // At the first port, or 0; without a family when `ip` is no address.
+  // Returns the address with the first port, or with port 0 when there is none; it has no family when `ip` is
+  // no address.
   SocketAddress toSocketAddress() const;
 
   auto operator<=>(const AddressEntry&) const = default;
@@ -26,7 +27,7 @@ struct AddressEntry {
 };
 using AddressList = std::vector<AddressEntry>;
 
-// "ip:port"; empty when the entry holds no address.
+// Returns "ip:port", or an empty text when the entry holds no address.
 std::string formatAddressEntry(const AddressEntry& entry);
 std::string joinAddressList(const AddressList& list, std::string_view separator);
 

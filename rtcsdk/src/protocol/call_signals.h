@@ -63,8 +63,8 @@ struct P2pStunStat {
   std::string peerAddress;
 };
 
-// The events of a call. The call context owns them; whoever wants to hear one connects to it. All on the
-// engine thread. Those without a line of their own say what they mean.
+// The events of a call. The call context owns them; whoever wants to hear one connects to it. All are emitted
+// on the engine thread. Signals without a comment say by their names what they mean.
 struct CallSignals {
   Signal<const JoinChannelCommand&> joinChannel;  // a call starts
   Signal<> networkDown;                           // no media server can be reached: new ones are wanted
@@ -97,14 +97,14 @@ struct CallSignals {
   Signal<const VideoSettings&> videoProfileApplied;  // it was chosen, or the camera is switched on
   Signal<int, int> clientRoleChanged;                // old and new role
   Signal<> p2pOpen;
-  // uid, open time, public address that each ICE server saw, local addresses. Times of the direct path are
-  // wall-clock ms.
+  // The arguments are uid, open time, the public address that each ICE server saw, and the local addresses.
+  // Times of the direct path are wall-clock ms.
   Signal<uint32_t, uint64_t, const std::map<AddressEntry, AddressEntry>&, const std::vector<AddressEntry>&>
       p2pJoinIce;
   Signal<uint32_t, uint64_t, uint64_t> p2pStartStun;  // uid, open time, join time
-  // uid, open, join and check start times, the peer's address.
+  // The arguments are uid, the times of opening, joining and the start of the checks, and the peer's address.
   Signal<uint32_t, uint64_t, uint64_t, uint64_t, const std::string&> p2pStunSucceeded;
-  // As above, then the time of the first successful check in place of the address.
+  // The same, but the last argument is the time of the first successful check.
   Signal<uint32_t, uint64_t, uint64_t, uint64_t, uint64_t> p2pSendDataBeginning;
   Signal<int> p2pSwitch;
   Signal<const P2pStunStat&> p2pStunStat;

@@ -46,7 +46,7 @@ struct IceNotice : Message<IceNotice<kUri>, kIceService, kUri> {
 };
 using IceQuitRequest = IceNotice<5>;
 using IceQuitResponse = IceNotice<6>;
-// The client is to begin anew.
+// Tells the client to begin anew.
 using IcePeerAddressChanged = IceNotice<22>;
 
 struct IcePing : Message<IcePing, kIceService, 12> {
@@ -95,9 +95,9 @@ struct IceStunRequest : Message<IceStunRequest, kIceService, 20> {
   }
 };
 
-// The client is to probe these addresses.
+// Tells the client to probe these addresses.
 struct IceStartStun : Message<IceStartStun, kIceService, 21> {
-  // Their values are decimal numbers.
+  // The options' values are decimal numbers.
   enum Option : uint32_t { kMode = 1, kDisable = 2 };
   static constexpr uint32_t kModeShortWaysOnly = 3;
 

@@ -8,9 +8,9 @@
 namespace vocta::rtc {
 
 constexpr int kNoLink = -1;
-// Under which a played stream comes to the media engine.
+// The user id under which a played stream comes to the media engine.
 constexpr uint32_t kPlayedStreamUid = 1;
-// What encryption adds to a payload, at most.
+// The most bytes that encryption adds to a payload.
 constexpr size_t kMaxEncryptionGrowth = 25;
 
 struct LinkPacket {

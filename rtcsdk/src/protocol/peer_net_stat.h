@@ -26,7 +26,7 @@ struct PeerNetStat {
   uint16_t jitter90 = 0;
   uint16_t jitter80 = 0;
   std::vector<uint16_t> list;  // reserved
-  // Percent; the first two count packets that came this much late as lost.
+  // These losses are in percent. The first two also count packets that came this much late.
   uint8_t lossOver400Ms = 0;
   uint8_t lossOver800Ms = 0;
   uint8_t loss = 0;

@@ -9,7 +9,7 @@ namespace vocta::rtc {
 
 constexpr uint16_t kReportPort = 8000;
 
-// A report's bytes follow.
+// The bytes of a report follow this header.
 struct ReportDatagramHeader {
   enum SendKind : uint8_t { kResend = 0, kFirstSend = 2 };
 

@@ -55,8 +55,8 @@ struct VosLogout : Message<VosLogout, kMediaService, 3> {
   static auto fields(auto& m) { return std::tie(m.cid, m.uid); }
 };
 
-// Keep-alive probe with the link's send counters. The server echoes `clientTimeMs`, which gives the link its
-// transit time.
+// Probes the server to keep the link alive, and tells the link's send counters. The server echoes
+// `clientTimeMs`, which gives the link its transit time.
 struct VosPing1 : Message<VosPing1, kMediaService, 111> {
   uint32_t cid = 0;
   uint32_t uid = 0;
@@ -141,7 +141,7 @@ using VosNotice95 = VosNotice<95>;
 // One voice packet, fresh or sent again.
 template <uint16_t kUri>
 struct VosAudioMessage : Message<VosAudioMessage<kUri>, kMediaService, kUri> {
-  // What the `length` field counts besides the payload.
+  // The `length` field counts the payload and this many bytes more.
   static constexpr uint16_t kLengthOverhead = 7;
 
   uint32_t cid = 0;
@@ -291,7 +291,7 @@ struct VosPeerMessage : Message<VosPeerMessage, kMediaService, 97> {
   static auto fields(auto& m) { return std::tie(m.cid, m.uid, m.seq, m.senderClock, m.message); }
 };
 
-// The same for peers that know only the older relay.
+// Carries the same to peers that know only the older relay.
 struct VosCompatPeerMessage : Message<VosCompatPeerMessage, kMediaService, 31> {
   uint32_t cid = 0;
   uint32_t uid = 0;
@@ -311,7 +311,7 @@ struct VosEnvelope : Message<VosEnvelope, kMediaService, 34> {
 
 // --- Statistics
 
-// The server of one link, both in network order; 0 where there is none.
+// The server of one link. Address and port are in network order, and 0 where there is none.
 struct LinkServerAddress {
   Ipv4Octets ip{};
   std::array<uint8_t, 2> port{};
@@ -342,7 +342,7 @@ struct RemoteStreamState {
   static auto fields(auto& m) { return std::tie(m.uid, m.state, m.width, m.height, m.frameRate); }
 };
 
-// Shares its uri with VosKeyFrameRequest, but travels inside a VosEnvelope, to the server alone.
+// This message shares its uri with VosKeyFrameRequest, but travels inside a VosEnvelope, to the server alone.
 struct VosVideoStateReport : Message<VosVideoStateReport, kMediaService, 100> {
   enum Flag : uint32_t { kLocalVideoMuted = 1, kRemoteVideoMuted = 2 };
 
@@ -404,7 +404,7 @@ struct VosAudioReceiveReport : Message<VosAudioReceiveReport, kMediaService, 35>
   uint16_t bufferDelayMs = 0;
   uint16_t lostPercent = 0;
   uint16_t longestLossBurst = 0;  // in units of 20 ms
-  // Bursts of 200 ms and more, for our own quality report: they aren't sent.
+  // These are bursts of 200 ms and more, for our own quality report: they aren't sent.
   uint16_t longLossBursts = 0;
   int16_t longLossBurstsMs = 0;
 
@@ -425,7 +425,7 @@ struct VosVideoStreamRequest : Message<VosVideoStreamRequest, kMediaService, 82>
   static auto fields(auto& m) { return std::tie(m.cid, m.uid, m.user, m.streamType); }
 };
 
-// The same in live broadcasting, where the server answers.
+// The same request in live broadcasting, where the server answers it.
 struct VosLiveVideoStreamRequest : Message<VosLiveVideoStreamRequest, kMediaService, 109> {
   uint32_t cid = 0;
   uint32_t uid = 0;

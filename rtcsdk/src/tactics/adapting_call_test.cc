@@ -97,7 +97,7 @@ class TwoDoorsTest : public AdaptingCallTest {
   }
   ~TwoDoorsTest() override { world.servers.watchRelay(nullptr); }
 
-  // At which doors Ann's messages of this kind have arrived so far.
+  // Returns the doors at which Ann's messages of this kind have arrived so far.
   std::vector<int> doorsOf(uint16_t uri) {
     world.servers.settle();
     std::scoped_lock lock(doorsLock);

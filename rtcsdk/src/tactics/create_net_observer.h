@@ -6,7 +6,8 @@
 
 namespace vocta::rtc::netob {
 
-// The tactics engine that fits the channel's profile and the user's role; null for those who only listen.
+// Makes the tactics engine that fits the channel's profile and the user's role. Returns null for users who
+// only listen.
 std::unique_ptr<INetObserver> createNetObserver(CallContext& call);
 
 }  // namespace vocta::rtc::netob

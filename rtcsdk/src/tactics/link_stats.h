@@ -24,10 +24,10 @@ class History {
   size_t size() const { return m_size; }
   bool empty() const { return m_size == 0; }
   bool isFull() const { return m_size == kCapacity; }
-  // Both are 0 while there is none.
+  // Both return 0 while there is none.
   T newest() const { return m_values.front(); }
   T oldest() const { return empty() ? 0 : m_values[m_size - 1]; }
-  // Empty unless there are that many.
+  // Returns nothing unless there are that many.
   std::span<const T> newest(size_t count) const {
     return std::span(m_values).first(count <= m_size ? count : 0);
   }
@@ -46,25 +46,27 @@ class LinkStats {
 
   explicit LinkStats(Expiry expiry = Expiry::kByNewest) : m_expiry(expiry) {}
 
-  // Both ignore what can't be true.
+  // Both functions ignore values that can't be true.
   void addSample(uint32_t txLoss, uint32_t rxLoss, uint32_t rtt);
   void addBandwidthSample(uint32_t kbps);
 
   const History<uint32_t>& txLoss() const { return m_txLoss; }
   const History<uint32_t>& rxLoss() const { return m_rxLoss; }
-  // Also true before the first sample.
+  // Also returns true before the first sample.
   bool wasHeardWithin(uint64_t ms) const;
 
-  // The newest sample weighs as much as the eight before it. 0 until there are sixteen.
+  // In these means the newest sample weighs as much as the eight before it. They are 0 until there are
+  // sixteen.
   uint32_t avgTxLoss() const;
   uint32_t avgRxLoss() const;
   uint32_t avgRtt() const;
 
-  // By the mean of the last four samples, or by how many of the last eight lie beyond the limit.
+  // A loss is judged by the mean of the last four samples, or by how many of the last eight lie beyond the
+  // limit.
   bool isTxLossBad(uint32_t limit) const;
   bool isRxLossBad(uint32_t limit) const;
   bool isRxLossGood(uint32_t limit) const;
-  // Whether seven of the last eight samples lie above it.
+  // Returns whether seven of the last eight samples lie above `kbps`.
   bool bandwidthExceeds(uint32_t kbps) const;
 
  private:

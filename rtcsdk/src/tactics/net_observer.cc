@@ -22,7 +22,7 @@ std::optional<TacticsRule> firstRule(const RuleTable& table, const char* mode, a
   return rule;
 }
 
-// All that a browser can hear.
+// Returns the only way of sending that a browser can hear.
 TacticsRule webRule(TacticsRule query) {
   query.codec = "OPUS";
   query.frame_count = 1;
@@ -67,7 +67,7 @@ void NetObserver::onLinkQos(uint32_t linkId, const LinkQuality& quality) {
   updateDualLink(linkId);
 }
 
-// Of the worst link that is still heard.
+// Returns the losses of the worst link that is still heard.
 NetObserver::Losses NetObserver::ownLosses() const {
   constexpr uint64_t kSilenceMs = 20'000;
   std::optional<Losses> worst;
@@ -85,9 +85,9 @@ int32_t NetObserver::peerDownQos(uint32_t uid) const {
   return static_cast<int32_t>(peer->second.told.down);
 }
 
-// We are no peer of ours, so the sum is one less than the loss: nothing is sent on a clean uplink. Nor while
-// no link has been measured lately, as in the moment after each login: the others would take that for the
-// worst loss, and repeat their frames for the rest of the call.
+// We are no peer of ours, so the sum is one less than the loss: nothing is sent on a clean uplink. Nothing is
+// sent, either, while no link has been measured lately, as in the moment after each login: the others would
+// take that for the worst loss, and repeat their frames for the rest of the call.
 int32_t NetObserver::wantedCopies(uint32_t uplinkLoss) const {
   if (uplinkLoss == kUnknownLoss) return 0;
   return (peerDownQos(m_context.session().uid) + static_cast<int32_t>(uplinkLoss)) % 30 + 1;
@@ -98,7 +98,7 @@ NetObserver::Grades NetObserver::ownGrades() const {
   return {lossToQuality(losses.up), lossToQuality(losses.down)};
 }
 
-// Who has said nothing for two ticks has nothing to complain of.
+// A peer that has said nothing for two ticks has nothing to complain of.
 NetObserver::Grades NetObserver::peerGrades(const AudioPeerStats& peer) const {
   constexpr uint64_t kValidMs = 4000;
   const Losses losses = peer.toldAtMs && steadyMs() - *peer.toldAtMs <= kValidMs ? peer.told : Losses();
@@ -117,7 +117,8 @@ void NetObserver::onPeerAudioStat(const TacticsAudioStat& stat) {
   }
   if (isHeld(stat)) return;
 
-  // With the lower bound of the rule in force the way back is one band for each hold.
+  // The loss counts as at least the lower bound of the rule in force, so that the tactics go back by only one
+  // band after each hold.
   const uint32_t loss = std::max({stat.quality.PkLst, stat.quality.frameLst, ownLosses().up,
                                   static_cast<uint32_t>(peerDownQos(stat.uid)), m_currentRule.lost_3rd_min});
   choose(loss, {.verdon = m_context.engineContext().appId(),

@@ -25,7 +25,7 @@ class NetObserver : public NetObserverBase {
   void onJoinChannel(const JoinChannelCommand& request) override;
   void onLinkQos(uint32_t linkId, const LinkQuality& quality) override;
 
-  // -1 when the user told none.
+  // Returns -1 when the user has told no loss.
   int32_t peerDownQos(uint32_t uid) const;
   bool hasVideo() const { return m_sendingVideo || m_videoStatReceived; }
 
@@ -48,7 +48,7 @@ class NetObserver : public NetObserverBase {
   bool m_dualLinkOn = false;
 };
 
-// From 1 (excellent) to 5 (very bad); 0 for what is no loss.
+// Returns a grade from 1 (excellent) to 5 (very bad), or 0 for a number that can't be a loss.
 int lossToQuality(uint32_t loss);
 
 }  // namespace vocta::rtc::netob

@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint32_t kTickMs = 2000;
 
-// Nobody speaks for somebody else.
+// A member may speak only for itself.
 bool isSound(const Unpacker& unpacker, uint32_t claimedUid, uint32_t sender) {
   if (!unpacker.ok()) {
     log(kLogWarning, "[tactics] lastmile packet from %u too short", sender);

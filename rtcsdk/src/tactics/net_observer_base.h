@@ -36,7 +36,7 @@ class NetObserverBase : public INetObserver, public SlotOwner {
     uint32_t up = 0;
     uint32_t down = 0;
   };
-  // From 1 (excellent) to 5 (very bad); 0 is unknown, 6 down.
+  // Grades go from 1 (excellent) to 5 (very bad); 0 is unknown, 6 down.
   struct Grades {
     int tx = 0;
     int rx = 0;
@@ -49,23 +49,23 @@ class NetObserverBase : public INetObserver, public SlotOwner {
 
   NetObserverBase(CallContext& context, int32_t defaultBadLoss);
 
-  // `uQos` and `dQos`.
+  // These losses are sent as `uQos` and `dQos`.
   virtual Losses ownLosses() const = 0;
   virtual Grades ownGrades() const = 0;
   virtual Grades peerGrades(const AudioPeerStats& peer) const = 0;
-  // How often each message to the peers is sent, up to three times; never when less than 1.
+  // Returns how often each message to the peers is sent, at most three times. With less than 1 none is sent.
   virtual int32_t wantedCopies(uint32_t uplinkLoss) const = 0;
   virtual uint32_t codecId() const = 0;
-  // Whether the report servers get the summaries too.
+  // Returns whether the report servers get the summaries too.
   virtual bool reportsSummaries() const = 0;
-  // What the log's line about the sent video says of the error correction.
+  // Returns what the log's line about the sent video says of the error correction.
   virtual std::string fecText() const = 0;
 
   virtual void onJoinChannel(const JoinChannelCommand& request) = 0;
   virtual void onLinkQos(uint32_t linkId, const LinkQuality& quality) = 0;
   virtual void onVideoStat(const std::shared_ptr<VideoStatsReport>& report);
   virtual void onPeerAudioStat(const TacticsAudioStat& stat) {}
-  // This device turned out poor, or a web user came.
+  // Called when this device turned out poor, or a web user came.
   virtual void onConstraintAdded() {}
 
   void reportJoin(const VideoSettings& profile);
@@ -79,14 +79,14 @@ class NetObserverBase : public INetObserver, public SlotOwner {
   std::map<uint32_t, AudioPeerStats> m_audioPeers;
   SentVideoStats m_sentVideo;
   bool m_sendingVideo = false;  // at the last tick
-  // None of these ever ends.
+  // Once true, these stay true.
   bool m_videoStatReceived = false;
   bool m_webPeer = false;
   bool m_localPoorDevice = false;
   bool m_peerPoorDevice = false;
 
  private:
-  // --- Heard (net_observer_base.cc)
+  // --- What this client hears (net_observer_base.cc)
   void onAudioTransportStat(uint32_t uid, const PeerNetStat& stat);
   void onVideoTransportStat(uint32_t uid, const PeerNetStat& stat);
   void onAudioReceiveReport(const VosAudioReceiveReport& report);
@@ -95,7 +95,7 @@ class NetObserverBase : public INetObserver, public SlotOwner {
   void onPeerOffline(uint32_t uid, int reason);
   void readPeerAudioStat(uint32_t sender, Unpacker& unpacker);
 
-  // --- Told (net_observer_summaries.cc)
+  // --- What this client tells (net_observer_summaries.cc)
   void onStatsTimer();
   TacticsSender nextSender(uint32_t& seq) const;
   void sendAudioStat();
@@ -118,7 +118,7 @@ class NetObserverBase : public INetObserver, public SlotOwner {
   std::unique_ptr<Timer> m_statsTimer;
 };
 
-// How the messages name a codec; 0 for any other.
+// Returns the number by which the messages name a codec, or 0 for any other.
 uint32_t tacticsCodecId(std::string_view codec);
 
 }  // namespace vocta::rtc::netob

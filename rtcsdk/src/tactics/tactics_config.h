@@ -10,7 +10,7 @@ namespace vocta::rtc::netob {
 
 // How speech is to be sent in one situation. The fields are named as the keys of "rtc.netob" are.
 struct TacticsRule {
-  // Whom it is for: a query matches when each of its four texts occurs in the rule's.
+  // These say whom the rule is for: a query matches when each of its four texts occurs in the rule's.
   std::string verdon = "default";  // application id
   std::string version = "default";
   std::string local_net_type = "NULL";
@@ -51,7 +51,7 @@ struct TacticsConfig {
   void parseRules(const JsonValue& netob);
 };
 
-// As rules name a network. A wired one is "NULL".
+// Returns the name that rules have for a network. A wired one is "NULL".
 const char* networkTypeName(int32_t type);
 
 }  // namespace vocta::rtc::netob

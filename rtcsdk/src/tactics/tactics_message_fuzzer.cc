@@ -3,7 +3,7 @@
 #include "tactics/test_fuzzed_call.h"
 #include "testing/fuzzing/fuzzer.h"
 
-// Any tactics messages of a peer, one byte of length before each, for both engines.
+// This fuzzer gives both engines any tactics messages of a peer, with one byte of length before each.
 namespace {
 constexpr uint32_t kPeer = 7;
 }

@@ -22,7 +22,7 @@ struct AudioReception {
   uint32_t maxLst = 0;  // the longest burst
 };
 
-// Of the rule in force.
+// These values are those of the rule in force.
 struct TacticsFraming {
   uint32_t frameCount = 0;
   uint32_t frameInterleave = 0;
@@ -65,7 +65,7 @@ struct TacticsSender {
   static auto fields(auto& m) { return std::tie(m.uid, m.seq, m.dQos, m.uQos); }
 };
 
-// Of the video that is sent.
+// What is told of the video that is sent.
 struct TacticsVideoQuality {
   uint32_t bwe = 0;  // the estimate of the bandwidth, kbit/s
   uint32_t lost = 0;
@@ -82,7 +82,8 @@ struct TacticsVideoQuality {
   }
 };
 
-// Of all video that is received: the worst losses and delay, the sums, and the size of the last user.
+// What is told of all video that is received: the worst losses and delay, the sums, and the size of the last
+// user's.
 struct TacticsVideoRecvSummary {
   uint32_t lost3rd = 0;
   uint32_t lost4th = 0;

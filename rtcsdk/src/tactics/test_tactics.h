@@ -57,13 +57,13 @@ class TacticsTest : public ::testing::Test {
     stat.quality = quality;
     observer->onPeerMessage(kPeer, stat.packed());
   }
-  // "network UID TX RX" of each.
+  // Returns "network UID TX RX" for each grade that the application was told.
   std::vector<std::string> grades() {
     context.takeEvents();
     observer->reportNetworkQuality();
     return context.takeEvents();
   }
-  // What the peers are told at the next tick.
+  // Moves the time to the next tick, and returns what the peers are told.
   std::vector<std::string> tick() {
     toPeers.clear();
     wait(2000);
@@ -129,8 +129,8 @@ inline TacticsAudioQuality losing(uint32_t packets, uint32_t frames = 0) {
   return quality;
 }
 
-// A packed message as its numbers: length, service, uri, and then one for each four bytes. `countAt` is the
-// offset of a list's count.
+// Turns a packed message into its numbers: length, service, uri, and then one for each four bytes. `countAt`
+// is the offset of a list's count.
 inline std::vector<uint32_t> wordsOf(const std::string& packed, size_t countAt = 0) {
   std::vector<uint32_t> words;
   for (Unpacker bytes(packed.data(), packed.size()); !bytes.rest().empty() && bytes.ok();) {

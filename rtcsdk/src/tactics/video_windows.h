@@ -10,7 +10,7 @@
 // What is seen of video between two ticks of a tactics engine.
 namespace vocta::rtc::netob {
 
-// How far numbers that wrap at `kBits` have come since the first that wasn't 0.
+// Tells how far numbers that wrap at `kBits` bits have come since the first that wasn't 0.
 template <int kBits>
 class NumberSpan {
  public:
@@ -63,9 +63,9 @@ class VideoPeerStats {
   void onTransportLoss(uint32_t percent) { m_figures.lost3rd = percent; }
   void onVideoStat(const VideoStatsReport::Remote& report);
 
-  // Also logs it, with the losses of our own links.
+  // Also logs the figures, with the losses of our own links.
   TacticsPeerVideo describe(uint32_t uid, const TacticsSender& self) const;
-  // Frames that may still become complete stay.
+  // Starts counting anew, but keeps frames that may still become complete.
   void startWindow(uint64_t nowMs);
 
  private:
@@ -74,7 +74,7 @@ class VideoPeerStats {
     uint64_t receivedIndexes = 0;  // one bit for each
     bool isComplete = false;
   };
-  // What the media engine makes of the figures that the packets give, too.
+  // The media engine's own values for figures that the packets give, too.
   struct EngineRates {
     uint32_t kbps = 0;
     uint32_t fps = 0;

@@ -83,7 +83,7 @@ void LastmileTester::ping() {
   m_udp.send_message(server, ping);
 }
 
-// What the video carries in one period.
+// Returns how many bytes the video would take in one period.
 size_t LastmileTester::payloadSize() const {
   constexpr int kMin = 120, kMax = 1200;
   VideoSettings video;

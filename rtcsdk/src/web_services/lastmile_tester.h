@@ -46,7 +46,7 @@ class LastmileTester : public ILastmileTester, public SlotOwner {
   ReceiveStat m_pongs;
   LastmileQuality m_quality;
 
-  // The directory client hears and tells nobody else.
+  // The directory client hears and tells these signals alone.
   Signal<> m_serversWanted;
   Signal<const VocsResult&> m_serversFound;
   std::unique_ptr<VocsClient> m_directory;

@@ -41,7 +41,7 @@ KeyPtr readPublicKey(const std::string& pem) {
   return key;
 }
 
-// For a URL; empty when the key can't encrypt the text.
+// Returns the encrypted text for a URL, or an empty one when the key can't encrypt it.
 std::string encrypt(EVP_PKEY& key, const std::string& text) {
   const KeyContextPtr context(EVP_PKEY_CTX_new(&key, nullptr));
   std::string bytes(EVP_PKEY_get_size(&key), '\0');
@@ -177,7 +177,7 @@ void RecordingServiceClient::onDiscovered(int result, const std::string& body) {
   const std::string port = server.size() > 1 ? server[1] : std::to_string(kHttpPort);
   if (isIpv4Text(server[0])) return onServerKnown(server[0], port);
 
-  // Whoever waits goes on waiting, until the request's time is up.
+  // Requests that wait for the server go on waiting until their time is up.
   m_serverLookup.reset();
   m_serverLookup = m_context.engineContext().resolveHost(
       &m_serverLookup, server[0],

@@ -12,12 +12,12 @@
 
 namespace vocta::rtc {
 
-// Where channels learn which server records them.
+// The server that tells which server records a channel.
 struct RecordingDiscovery {
   std::string host;       // may be empty
   SocketAddress address;  // until the host's own is known
 
-  // As the build was configured.
+  // Returns the server that the build was configured with.
   static RecordingDiscovery builtIn();
 };
 
@@ -62,7 +62,7 @@ class RecordingServiceClient : public IRecordingServiceClient {
   std::string m_publicKey;  // the server's, PEM
   std::string m_recordingKey;
 
-  // Wait for the server.
+  // These wait for the server.
   std::optional<Action> m_pendingChange;
   bool m_isQueryPending = false;
 

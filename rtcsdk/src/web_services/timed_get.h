@@ -9,10 +9,11 @@
 
 namespace vocta::rtc {
 
-// One HTTP GET at a time, with a limit on the time until `finish`: also on what the answer leads to.
+// Makes one HTTP GET at a time. The limit on the time holds until `finish`, so also for what the answer leads
+// to.
 class TimedGet {
  public:
-  // The result of HttpClient with the body, or kTimedOut, and then the request is finished.
+  // `result` and `body` are those of HttpClient. With kTimedOut the request is already finished.
   using Callback = std::function<void(int result, const std::string& body)>;
   static constexpr int kTimedOut = -1;
 

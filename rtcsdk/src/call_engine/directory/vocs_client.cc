@@ -21,7 +21,7 @@ namespace {
 constexpr uint32_t kTimerMs = 1000;
 constexpr uint32_t kAnswerTimeoutMs = 2000;
 constexpr uint32_t kNoChannel = 0xffffffff;
-// Where media servers answer those who come without a channel.
+// The port at which media servers answer clients that come without a channel.
 constexpr uint16_t kVosListPort = 5888;
 
 bool isAddressText(const std::string& text) { return isIpv4Text(text) || isIpv6Text(text); }
@@ -31,7 +31,8 @@ std::string withoutZone(const std::string& address) {
   return isIpv6Text(address) ? address.substr(0, address.find('%')) : std::string();
 }
 
-// An address as answers carry it: octets, or 4 or 16 bytes in a string. Empty when it leads nowhere.
+// Returns the text of an address that an answer holds as octets, or as 4 or 16 bytes in a string. The text is
+// empty when the address leads nowhere.
 std::string addressText(const Ipv4Octets& ip) {
   char text[INET_ADDRSTRLEN];
   return inet_ntop(AF_INET, ip.data(), text, sizeof text);
@@ -253,7 +254,7 @@ bool VocsClient::openSocket() {
   return m_udp.open(onPacket, isIpv6Only() ? AF_INET6 : AF_INET);
 }
 
-// Nobody else may tell us where our channel is.
+// Only a server that was asked may tell us where our channel is.
 bool VocsClient::wasAsked(const SocketAddress& server) const {
   return std::find(m_asked.begin(), m_asked.end(), server) != m_asked.end();
 }

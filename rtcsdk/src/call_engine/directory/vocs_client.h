@@ -36,7 +36,7 @@ class VocsClient : public SlotOwner, public TcpClientObserver {
   VocsClient(CallContext& context, const VocsSignals& signals);
   ~VocsClient() override;
 
-  // The network reaches servers in another way than before: begins anew with all of them.
+  // The network now reaches servers in another way than before, so this begins anew with all of them.
   void reset() { onNetworkChanged(true, 0, 0); }
 
  private:

@@ -142,7 +142,7 @@ bool VocsServerList::contains(const SocketAddress& address) const {
          std::any_of(m_pending.begin(), m_pending.end(), is);
 }
 
-// Both twins of a server under its IPv4 address.
+// Returns both twins of a server as one, under its IPv4 address.
 std::vector<std::string> VocsServerList::currentAddresses() const {
   std::vector<std::string> addresses;
   for (const Servers* servers : {&m_available, &m_pending}) {

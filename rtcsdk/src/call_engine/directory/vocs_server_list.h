@@ -21,20 +21,21 @@ class VocsServerList {
 
   VocsServerList() { reset(); }
 
-  // The built-in servers.
+  // Goes back to the built-in servers.
   void reset();
-  // Keeps three of the addresses at random, on all directory ports. Fewer than three are made up from those
-  // already here.
+  // Keeps three of the addresses at random, on all directory ports. When fewer than three are given, some of
+  // those already here fill the places.
   void setAddresses(const std::vector<std::string>& addresses);
-  // Adds exactly these.
+  // Adds exactly these servers.
   void setEndpoints(const std::vector<Endpoint>& endpoints);
   void clear();
 
   bool select(bool wantIpv4, SocketAddress& address);
-  // The server refused with this code, or answered without any media server (-1). 0 only gives it back.
+  // The server refused with this code, or answered without any media server (-1). Code 0 only gives the
+  // server back.
   void reportResult(const SocketAddress& address, int code);
   void reportSuccess(const SocketAddress& address);
-  // Gives back those who have let us wait for `waitMs`, and answers who they were.
+  // Gives back the servers that have let us wait for `waitMs`, and returns their addresses.
   std::vector<SocketAddress> collectTimeouts(uint32_t waitMs);
 
   size_t availableCount() const { return m_available.size(); }

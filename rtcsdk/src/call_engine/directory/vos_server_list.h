@@ -15,17 +15,19 @@ class VosServerList {
  public:
   enum Reason { kReleased = 0, kJoinFailed = 1, kShutDown = 2, kBroken = 3, kNetworkDown = 4 };
 
-  // The first becomes the first choice. Servers that failed are worth another try when they are named again.
+  // The first of `servers` becomes the first choice. Servers that failed are worth another try when they are
+  // named again.
   void add(const std::vector<VosEntry>& servers);
   void clear();
 
-  // The address is the way there: on an IPv6-only network that of an IPv4 server is mapped.
+  // Chooses the server to join next. `address` becomes the way there: on an IPv6-only network the address of
+  // an IPv4 server is mapped.
   bool select(bool preferIpv4, SocketAddress& address, std::string& ticket);
   void reportJoined(const SocketAddress&) {}  // a server is in use from its selection on
   void reportFailure(const SocketAddress& address, Reason reason);
   bool isInUse(const SocketAddress& address) const;
-  // Whether a join has run for `limitMs` since the server was chosen or last found to be late. Counts anew
-  // then.
+  // Returns whether a join has run for `limitMs` since the server was chosen or last found to be late. If so,
+  // the time counts anew.
   bool checkJoinTimeout(const SocketAddress& address, uint32_t limitMs);
 
  private:

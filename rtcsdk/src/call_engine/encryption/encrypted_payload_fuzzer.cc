@@ -5,7 +5,7 @@
 #include "rtc/rtc_engine_ex.h"
 #include "testing/fuzzing/fuzzer.h"
 
-// Any bytes, as the payload of a received packet of an encrypted call.
+// This fuzzer takes any bytes as the payload of a received packet of an encrypted call.
 namespace vocta::rtc {
 namespace {
 

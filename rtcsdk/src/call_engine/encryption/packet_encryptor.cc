@@ -34,8 +34,8 @@ uint16_t sumOf(const std::string& text) {
   return static_cast<uint16_t>(std::accumulate(bytes.begin(), bytes.end(), 0u));
 }
 
-// False for empty frames and comfort noise. A voice packet has three bytes of header; where it has several
-// frames, each stands behind its length.
+// Returns false for empty frames and comfort noise. A voice packet has three bytes of header; where it has
+// several frames, each stands behind its length.
 bool holdsCodedSound(const AudioLinkPacket& packet) {
   constexpr size_t kVoiceHeaderSize = 3;
   constexpr int kComfortNoiseTypes[] = {13, 98, 99};

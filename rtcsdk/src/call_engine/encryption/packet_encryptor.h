@@ -22,11 +22,11 @@ class CallContext;
 // Each medium and direction is worked on by a thread of its own.
 class PacketEncryptor : public PacketHook {
  public:
-  // Null when the call has no secret. Without a crypto library or a cipher no media passes: what was to be
-  // encrypted never leaves in clear.
+  // Returns null when the call has no secret. Without a crypto library or a cipher no media passes: what was
+  // to be encrypted never leaves in clear.
   static std::unique_ptr<PacketEncryptor> create(CallContext& context);
 
-  // The server's clock against the steady one: packets carry the server's time.
+  // Packets carry the server's time: `offsetMs` is the server's clock less the steady one.
   void setServerClock(int64_t offsetMs) { m_serverOffsetMs = offsetMs; }
 
   int onAudioPacket(AudioLinkPacket& packet) override;
@@ -49,7 +49,7 @@ class PacketEncryptor : public PacketHook {
               HookCounters& incoming);
   bool encrypt(LinkPacket& packet, Path& path) const;
   bool decrypt(LinkPacket& packet, Path& path);
-  // Tells the application, unless it was told just before; true when it was told now.
+  // Tells the application, unless it was told just before. Returns true when it was told now.
   bool reportFailure(const LinkPacket& packet);
   uint32_t serverSeconds(uint64_t localMs) const;
 

@@ -39,7 +39,7 @@ class PacketEncryptorTest : public testing::Test {
     packet.payload = std::move(payload);
     return packet;
   }
-  // As it arrives at the other side.
+  // Returns the packet as it arrives at the other side.
   static AudioLinkPacket received(const AudioLinkPacket& sent, uint64_t timeMs = 100'000) {
     AudioLinkPacket packet = sent;
     packet.uid = 2002;
@@ -205,7 +205,7 @@ TEST_F(WithoutCryptoTest, WhatCannotBeEncryptedDoesNotLeave) {
   EXPECT_FALSE(PacketEncryptor::create(call));
 }
 
-// Turns the bytes around, and wants nothing of "x".
+// Reverses the bytes of each packet, and drops the packet "x".
 class Turner : public IPacketObserver {
  public:
   bool onSendAudioPacket(Packet& packet) override { return turn(packet); }

@@ -14,7 +14,7 @@
 // message only points to the packet's payload.
 namespace vocta::rtc {
 
-// --- Out
+// --- Outgoing packets
 
 template <class M>
 M messageFrom(const CallSession& session) {
@@ -32,7 +32,7 @@ M numberedMessage(const LinkPacket& packet, const CallSession& session) {
   return message;
 }
 
-// A VosAudioMessage of any uri.
+// Makes a VosAudioMessage of any uri.
 template <class M>
 M audioMessage(const AudioLinkPacket& packet, const CallSession& session) {
   M message = numberedMessage<M>(packet, session);
@@ -116,7 +116,7 @@ void answerResendRequest(const VosStreamResendRequest& request, const StreamRexf
   }
 }
 
-// --- In
+// --- Incoming messages
 
 struct Arrival {
   int linkId;

@@ -266,7 +266,7 @@ TEST_F(LinksTest, AStandstillOfTheEngineIsNoSilenceOfTheServer) {
   run(5000);
   EXPECT_EQ(relay.count<VosLoginRequest>(), 1u);
 
-  // One that has forgotten us meanwhile is asked again soon.
+  // A server that has forgotten us meanwhile is asked again soon.
   relay.isSilent = true;
   standStill();
   run(650);

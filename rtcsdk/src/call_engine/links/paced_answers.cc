@@ -23,7 +23,7 @@ void PacedAnswers::restart() {
 }
 
 void PacedAnswers::addAudio(uint32_t key, size_t payloadSize, std::vector<uint8_t> datagram) {
-  // What would wait behind answers this old comes too late.
+  // A packet that would wait behind answers this old would come too late.
   const uint64_t now = steadyMs();
   if (!m_audio.empty() && now - m_audio.front().addedMs >= kMaxWaitMs) return;
   const size_t size = payloadSize + kAudioOverhead;

@@ -55,12 +55,12 @@ class PacedAnswers : public PacedSender {
   std::unique_ptr<SendPacer> m_pacer;
   std::deque<Answer> m_audio;
   std::deque<Answer> m_video;
-  std::set<std::pair<Media, uint32_t>> m_keys;  // of both
+  std::set<std::pair<Media, uint32_t>> m_keys;  // of audio and video
   size_t m_waitingVideoBytes = 0;
 
   double m_sendRateEstimate = 500000;  // of fresh video, bits per second
   uint64_t m_estimateMs = 0;
-  uint64_t m_freshBytes = 0;  // since the last estimate, as the next one
+  uint64_t m_freshBytes = 0;  // since the last estimate, like m_resentBytes
   uint64_t m_resentBytes = 0;
 };
 

@@ -11,13 +11,13 @@ namespace vocta::rtc {
 
 class NetworkEngine;
 
-// Says a command without a body at once and then `repeats` times more, for receivers that would miss a single
-// one.
+// Sends a command without a body at once and then `repeats` times more, for receivers that would miss a
+// single one.
 class RepeatedPacketSender {
  public:
   using Send = std::function<void(const Packet& command)>;
 
-  // `slot` owns the sender; it is emptied when all is said.
+  // `slot` owns the sender; it is emptied after the last repeat.
   RepeatedPacketSender(NetworkEngine& engine, std::unique_ptr<RepeatedPacketSender>& slot, int repeats,
                        uint32_t periodMs, const Packet& command, Send send);
 

@@ -74,7 +74,7 @@ class SentPackets {
   std::vector<typename Packets::node_type> m_free;
 };
 
-// Audio. Silence is not worth asking for again and isn't kept.
+// Keeps audio packets. Silence is not worth asking for again and isn't kept.
 class RexferCache {
  public:
   int onAudioPacket(AudioLinkPacket& packet);

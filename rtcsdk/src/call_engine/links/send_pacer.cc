@@ -53,7 +53,7 @@ int64_t SendPacer::queuedAge() const {
   return now - oldest;
 }
 
-// What was left is lost; what was owed stays owed.
+// Budget that was left over is lost, but what was sent beyond the budget is still owed.
 void SendPacer::refill(int64_t now) {
   const int64_t elapsed = now - m_lastRefillMs;
   if (elapsed < kRefillIntervalMs) return;

@@ -10,7 +10,7 @@ namespace vocta::rtc {
 class PacedSender {
  public:
   virtual ~PacedSender() = default;
-  // The packet may go. False keeps it in its queue.
+  // Sends the packet, whose turn has come. Returning false keeps it in its queue.
   virtual bool TimeToSendPacket(uint32_t kind, uint32_t key, int64_t timeMs) = 0;
 };
 
@@ -18,14 +18,14 @@ class PacedSender {
 // order and their size, and lends out a budget of bytes that grows with the rate.
 class SendPacer {
  public:
-  // By urgency; the numbers are those of the caller's queues.
+  // The queues in the order of their urgency; the numbers are those of the caller's queues.
   enum Queue { kAudio = 0, kVideo = 2, kPadding = 3 };
 
   // `rateKbps` is multiplied by `factor`, here and in `setRate`.
   SendPacer(PacedSender& sender, int rateKbps, float factor);
 
   void setRate(int rateKbps);
-  // A negative time is now.
+  // A negative `timeMs` stands for the present time.
   void enqueue(Queue queue, uint32_t kind, uint32_t key, int64_t timeMs, int size);
   // Sends what the budget allows. To be called every few milliseconds.
   void process();

@@ -191,7 +191,7 @@ std::map<uint32_t, std::string> VosClient::loginProperties() const {
   return properties;
 }
 
-// In bit/s; 0 or less for none.
+// Returns the limit in bit/s; 0 or less means that there is none.
 int VosClient::bitrateLimit() const {
   constexpr int kZelappBitrate = 540000;
   const int configured = m_context.parameters().video.bitrateLimit();
@@ -201,7 +201,7 @@ int VosClient::bitrateLimit() const {
                                             : configured;
 }
 
-// 0 in a communication; in a broadcast by role, and two more with two streams.
+// Returns 0 in a communication. In a broadcast the number tells the role, and is two higher with two streams.
 int VosClient::loginMode() const {
   if (!isLive()) return 0;
   const int mode = m_context.clientRole() == kRoleBroadcaster ? 1 : 2;
@@ -283,7 +283,7 @@ void VosClient::setState(int code, int detail) {
 void VosClient::onDatagram(const SocketAddress& sender, Unpacker& unpacker, uint16_t service, uint16_t uri) {
   if (!(sender == m_server)) return;
   m_lastReceiveMs = steadyMs();
-  // The server would not speak to us had it not let us in: its answer was lost.
+  // The server would not speak to us had it not let us in, so its answer to the login was lost.
   if (!m_isJoined && uri != VosLoginResponse::kMessageUri) {
     becomeJoined();
     m_qos.beginWithNextReport();
@@ -308,7 +308,8 @@ void VosClient::onKeepAlive() {
   constexpr uint64_t kStandstillMs = 1500;
   const uint64_t now = steadyMs();
   const uint64_t silenceMs = now - m_lastReceiveMs;
-  // As while a sound device hangs: the silence was our own, and the server has until the next tick to answer.
+  // This client may have stood still itself, as while a sound device hangs. Then the silence was our own, and
+  // the server has until the next tick to answer.
   const bool stoodStill = now - std::exchange(m_lastKeepAliveMs, now) > kKeepAliveMs + kStandstillMs;
   if (hasMoved()) {
     log(kLogInfo, "[ch%d] another way to the vos: login again", m_id);

@@ -39,8 +39,8 @@ class VosClient : public SlotOwner {
 
   // --- Link
   int join(const SocketAddress& server, const std::string& ticket, int tries);
-  // Tries the same server again; 0 keeps the number of tries that are left. -11 when there are none, -2
-  // without the ticket that the server wants.
+  // Tries the same server again; with 0 the number of tries that are left stays. Returns -11 when there are
+  // none, and -2 without the ticket that the server wants.
   int login(int tries = 0);
 
   // --- Audio and video

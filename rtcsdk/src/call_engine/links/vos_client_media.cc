@@ -34,7 +34,7 @@ void VosClient::registerMediaHandlers() {
       });
 }
 
-// --- Out
+// --- Outgoing packets
 
 int VosClient::sendAudioPacket(const AudioLinkPacket& packet) {
   if (!m_isJoined) return -kErrorNotReady;
@@ -74,7 +74,7 @@ int VosClient::sendRtcp(std::string_view rtcp) {
   return sendWhenJoined(message);
 }
 
-// --- In
+// --- Incoming packets
 
 template <class M>
 void VosClient::onAudio(const M& message) {
@@ -146,7 +146,7 @@ void VosClient::onVideoAnswer(const VosVideoRexferPacket& message) {
   m_manager.onVideoPacket(packet);
 }
 
-// --- Asked for again
+// --- Packets that others ask for again
 
 void VosClient::onAudioRexferRequest(const VosAudioRexferRequest& request) {
   if (!wantsAudio()) {

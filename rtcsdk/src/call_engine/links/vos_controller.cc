@@ -222,7 +222,7 @@ void VosController::onRetryTimer() {
   for (const VosClient* link : late) retry(link);
 }
 
-// The link's own server first, as long as it has tries left; then the next one.
+// Tries the link's own server as long as it has tries left, and then the next server.
 void VosController::retry(const VosClient* lost) {
   startRetryTimer();
   reinitializeVoses();
@@ -244,7 +244,7 @@ void VosController::retry(const VosClient* lost) {
       joinVos(link, true);
       return;
     default:
-      // Sent, or worth another try at the next time-out.
+      // The login was sent, or is worth another try at the next time-out.
       return;
   }
 }

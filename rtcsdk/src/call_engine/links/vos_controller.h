@@ -26,11 +26,11 @@ class VosController : public SlotOwner {
   VosController(CallContext& context, CallManager& manager);
 
   void setLinkCount(uint32_t count);
-  // -2 when no link has the id.
+  // Returns -2 when no link has the id.
   int shutDownLink(int linkId);
   bool hasJoinedLink() const { return getJoinedLinkCount() > 0; }
   uint32_t getJoinedLinkCount() const;
-  // The smallest that is known; 0 when none is.
+  // Returns the smallest round trip of all links, or 0 when none is known.
   uint16_t getMinRtt() const;
 
   // Sends by every link. `send` is called with each of them, and the result is that of the first that sent,
@@ -77,7 +77,7 @@ class VosController : public SlotOwner {
   VocsClient m_directory;
   VosServerList m_servers;
   Links m_links;
-  // Refused by their servers: they wait a moment before they ask again.
+  // These links were refused by their servers, and wait a moment before they ask again.
   std::set<const VosClient*> m_refused;
   std::unique_ptr<Timer> m_retryTimer;
   size_t m_linkLimit = 1;

@@ -77,7 +77,7 @@ uint32_t kbps(uint32_t bytes, uint32_t elapsedMs) {
 uint32_t perSecond(uint32_t count, uint32_t elapsedMs) { return count * 1000 / elapsedMs; }
 
 int64_t ratio(int64_t value, int64_t count) { return count > 0 ? value / count : 0; }
-// Of a total time, for fifty packets or frames.
+// Returns how much of a total time fifty packets or frames took.
 int64_t msPer50(int64_t totalMs, int64_t count) { return ratio(totalMs * 50, count); }
 
 }  // namespace
@@ -97,7 +97,7 @@ std::string byteCountText(uint32_t bytes) {
   return std::to_string(rest);
 }
 
-// The counters of the quality report. One that the report doesn't have is left out.
+// Writes the counters of the quality report, and leaves out a counter that the report doesn't have.
 class CallStats::Counters {
  public:
   explicit Counters(std::span<int32_t> values) : m_values(values) {}

@@ -18,9 +18,10 @@ namespace vocta::rtc {
 class CallContext;
 class CallManager;
 
-// "1h2m5s"
+// Writes a duration as "1h2m5s".
 std::string durationText(uint32_t seconds);
-// "1.512K": whole units of 1024, and behind the point what is left, in the next smaller unit.
+// Writes a number of bytes as "1.512K": whole units of 1024, and behind the point what is left, in the next
+// smaller unit.
 std::string byteCountText(uint32_t bytes);
 
 // Measures one call: tells the application its statistics every two seconds and at the end, and fills the
@@ -34,7 +35,7 @@ class CallStats : public SlotOwner {
   void onAudioPacketSent(const AudioLinkPacket& packet, bool ok);
   void onVideoFrameSent(const VideoLinkPacket& packet);
   void onVideoPacketSent(const VideoLinkPacket& packet, bool ok);
-  // `isConsumed`: one of the call's filters kept the packet.
+  // `isConsumed` says that one of the call's filters kept the packet.
   void onAudioPacketReceived(size_t payloadSize, bool isConsumed, uint64_t handlingMs);
   void onVideoPacketReceived(size_t payloadSize, uint8_t flags, bool isConsumed, uint64_t handlingMs);
   void onRemoteAudioStat(const RemoteAudioStat& stat);
@@ -42,11 +43,11 @@ class CallStats : public SlotOwner {
   void countPeerBytesSent(size_t bytes) { m_peerBytes.sent += static_cast<uint32_t>(bytes); }
   void countPeerBytesReceived(size_t bytes) { m_peerBytes.received += static_cast<uint32_t>(bytes); }
 
-  // The process's load in 0.01 %.
+  // Returns the process's load in 0.01 %.
   uint32_t cpuFigure() const { return static_cast<uint32_t>(m_monitor.appCpu()); }
 
  private:
-  // Both ways of one kind of traffic: bytes since the last tick, or kbit/s.
+  // One kind of traffic in both directions: bytes since the last tick, or kbit/s.
   struct TwoWay {
     uint32_t sent = 0;
     uint32_t received = 0;
@@ -105,7 +106,7 @@ class CallStats : public SlotOwner {
   uint32_t m_directBytes = 0;
   uint32_t m_directKbps = 0;
 
-  // Since the last quality report.
+  // What follows was counted since the last quality report.
   MediaPackets m_audioPackets;
   MediaPackets m_videoPackets;
   uint32_t m_remoteAudioSums[6] = {};

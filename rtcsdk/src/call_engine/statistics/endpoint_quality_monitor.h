@@ -44,15 +44,16 @@ class EndpointQualityMonitor : public SlotOwner {
  public:
   explicit EndpointQualityMonitor(CallContext& context);
 
-  // `elapsedMs` since the last time, `timerJitterMs` from when it should have been.
+  // `elapsedMs` is the time since the last call, and `timerJitterMs` how far that is from the time that it
+  // should have been.
   void evaluate(uint32_t elapsedMs, uint32_t timerJitterMs);
 
-  // In 0.01 %: the highest since the last summary.
+  // The highest loads since the last summary, in 0.01 %.
   int32_t appCpu() const { return m_maxCpu.process; }
   int32_t totalCpu() const { return m_maxCpu.system; }
   void resetCpu() { m_maxCpu = {}; }
 
-  // Per 50 frames.
+  // Both times are for 50 frames.
   void onVideoCoderTimes(uint32_t encoderMs, uint32_t decoderMs);
 
   PacketTimes audioSent;
@@ -90,7 +91,7 @@ class EndpointQualityMonitor : public SlotOwner {
   media::ChatEngineEventData m_lastEvents;
   uint32_t m_captureRate = 0;  // calls of the audio devices per second
   uint32_t m_playoutRate = 0;
-  uint32_t m_recordCallbackRate = 0;  // and of their hardware
+  uint32_t m_recordCallbackRate = 0;  // calls of their hardware per second
   uint32_t m_playoutCallbackRate = 0;
   uint32_t m_encoderMs = 0;  // per 50 frames
   uint32_t m_decoderMs = 0;

@@ -49,7 +49,7 @@ class BasicReceiveStat {
   }
 
   // Closes the window that began where the last one ended, when it is `durationMs` long and its late packets
-  // had their time. Nothing while it isn't.
+  // had their time. Until then it returns nothing.
   std::optional<PeerNetStat> calculate(uint64_t nowMs, uint32_t durationMs) {
     if (nowMs < m_baseMs) return cancel("nowMs %llu < lastRts %llu", longlong(nowMs), longlong(m_baseMs));
     if (durationMs < kMinDurationMs || durationMs > kMaxDurationMs) {
@@ -147,7 +147,8 @@ class BasicReceiveStat {
     return std::nullopt;
   }
 
-  // The packets numbered from `startSeq` to `startSeq + distance`, in that order. They leave the statistics.
+  // Returns the packets numbered from `startSeq` to `startSeq + distance`, in that order. They leave the
+  // statistics.
   std::vector<Received> takeWindow(Seq startSeq, Seq distance) {
     std::vector<Received> packets;
     const auto take = [&](auto from, auto to) {
@@ -221,7 +222,7 @@ class BasicReceiveStat {
   bool m_started = false;
   uint64_t m_baseMs = 0;  // packets received before no longer count
   Seq m_baseSeq = 0;      // the last of the window before
-  // Both in order. Nearly every packet comes behind the last.
+  // Both are in order. Nearly every packet comes behind the last.
   std::vector<Received> m_bySeq;
   std::vector<Arrival> m_byTime;
 };

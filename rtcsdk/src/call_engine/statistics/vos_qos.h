@@ -30,7 +30,7 @@ class VosQos {
 
   void reset();
   void clearRtt() { m_rttSamples.clear(); }
-  // For a server that has counted since before we did.
+  // To be called for a server that has counted since before we did.
   void beginWithNextReport() { m_beginsWithNextReport = true; }
 
   void countAudioSent() { ++m_audioSent; }
@@ -46,12 +46,13 @@ class VosQos {
   LinkQuality calculate(const VosPing1Response& report);
   void onSpeakerStat(const VosSpeakerStat& stat);
 
-  // Of both directions together. `isTx` is false only when what arrives is strictly worse than what leaves.
+  // Returns the worse of both directions. `isTx` is false only when what arrives is strictly worse than what
+  // leaves.
   const QualityLevelTracker& worseQuality(bool& isTx) const;
 
  private:
-  // One kind of packet. The windows of the two directions begin and end apart: each lasts until it holds
-  // enough packets for a grade. `start` holds the server's totals at their beginnings.
+  // The counts of one kind of packet. The windows of the two directions begin and end apart: each lasts until
+  // it holds enough packets for a grade. `start` holds the server's totals at their beginnings.
   struct Stream {
     uint32_t received = 0;
     LinkPacketCounts start;

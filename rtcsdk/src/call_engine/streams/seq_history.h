@@ -31,16 +31,16 @@ class SeqHistory {
  public:
   // What `lastSeq` is before the first packet.
   static constexpr uint16_t kNone = 0xffff;
-  // No more packets are asked for at once.
+  // The most packets that are asked for at once.
   static constexpr int kMaxLoss = 48;
 
-  // True for a number that is there already; it keeps its first receive time.
+  // Returns true for a number that is there already; it keeps its first receive time.
   bool insert(uint16_t seq, uint64_t receiveMs) { return !m_received.try_emplace(seq, receiveMs).second; }
 
   void houseKeep(uint64_t timeMs, bool thorough) { forgetReceived(m_received, timeMs, thorough); }
 
-  // The packets that a forward gap from `lastSeq` to `seq` leaves out. A gap too long to be a loss names
-  // none.
+  // Returns the packets that a forward gap from `lastSeq` to `seq` leaves out, and none for a gap that is too
+  // long to be a loss.
   std::vector<uint16_t> detectLoss(int linkId, uint16_t lastSeq, uint16_t seq) const;
 
  private:

@@ -17,22 +17,22 @@ class CallContext;
 class StreamMessageScreener {
  public:
   enum class Verdict { kDeliver, kDone };
-  // No more messages are asked for at once.
+  // The most messages that are asked for at once.
   static constexpr size_t kMaxRequests = 10;
 
   StreamMessageScreener(CallContext& context, uint32_t uid, uint16_t streamId)
       : m_context(context), m_uid(uid), m_streamId(streamId) {}
 
-  // kDeliver leaves the delivery of this message to the caller. One that was sent again tells of no further
-  // gaps.
+  // Returns kDeliver to leave the delivery of this message to the caller. A message that was sent again tells
+  // of no further gaps.
   Verdict onDataPacket(const StreamLinkPacket& packet, bool isResent);
-  // The sender tells the number of its last message.
+  // The sender has told the number of its last message.
   void onSyncSeq(uint32_t lastSeq);
 
-  // Which messages to ask for now; each is named again after the interval.
+  // Returns the messages to ask for now; each is named again after the interval.
   std::vector<uint32_t> getResendSeqList(uint64_t nowMs, uint32_t intervalMs);
-  // Gives up on messages that have been missing for long, and delivers what waited for them. True when it
-  // did.
+  // Gives up on messages that have been missing for long, and delivers what waited for them. Returns true
+  // when it did.
   bool filterNextBroken(uint64_t nowMs);
   // Forgets the numbers of messages received until `timeMs`; without `thorough` it may leave some.
   void houseKeep(uint64_t timeMs, bool thorough) { forgetReceived(m_seen, timeMs, thorough); }

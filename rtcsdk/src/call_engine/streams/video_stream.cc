@@ -59,7 +59,7 @@ bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
   if (m_isEmpty || (!isResent && isBeginning(lead))) {
     beginWith(packet);
   } else if (lead > 0) {
-    // One from before a beginning would shut out the fresh ones.
+    // A packet sent again from before a beginning would shut out the fresh ones.
     if (isResent && lead > kMaxPerRequest) return false;
     moveWindowTo(packet);
   } else {

@@ -24,7 +24,7 @@ class VideoStream {
   // The delay of the way from the servers, which the play-out delay builds on.
   void setBaseDelay(int delayMs) { m_baseDelayMs = delayMs; }
 
-  // False for a packet that must be dropped: it came before, or belongs to another stream.
+  // Returns false for a packet that must be dropped: it came before, or belongs to another stream.
   bool onPacket(const VideoLinkPacket& packet);
 
  private:
@@ -60,7 +60,7 @@ class VideoStream {
   std::optional<uint32_t> m_nextFrame;  // if the newest packet was its frame's last
   bool m_isEmpty = true;
 
-  // Of the current second.
+  // The first three count the packets of the current second.
   uint32_t m_lost = 0;
   uint32_t m_received = 0;
   uint32_t m_receivedFresh = 0;

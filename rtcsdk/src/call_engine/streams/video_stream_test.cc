@@ -114,7 +114,7 @@ TEST_F(LiveVideoTest, TakesEachPacketOnce) {
   EXPECT_FALSE(VideoStream(call, kStreamType, kUser).onPacket(other));
 }
 
-// Without them its key frame would be lost, and nothing be seen up to the next one.
+// Without these packets the key frame would be lost, and nothing be seen up to the next one.
 TEST_F(LiveVideoTest, AsksForTheFirstPacketsOfTheFirstFrame) {
   VideoStream stream(call, kStreamType, kUser);
   VideoLinkPacket third = packet(1);
@@ -196,7 +196,7 @@ TEST_F(LiveVideoTest, HoldsPlayoutBackStepByStep) {
   call.parameters().audio.minPlayoutDelay.set(1000);
   VideoStream stream(call, kStreamType, kUser);
   uint16_t seq = 0;
-  // Each second of twenty packets, the given number of them in answer to a request.
+  // Each second has twenty packets, the given number of them in answer to a request.
   for (int resent : {0, 1, 2, 0, 0}) {
     for (int i = 0; i < 20; ++i) {
       VideoLinkPacket next = packet(++seq);

@@ -14,7 +14,8 @@ constexpr size_t kMaxFileSize = 65535;
 
 int typeOf(const cJSON* node) { return node->type & 0xFF; }
 
-// Through 64 bits, so that negative numbers wrap as they do in C; what doesn't fit there is 0.
+// Converts through 64 bits, so that negative numbers wrap as they do in C; a number that doesn't fit there
+// becomes 0.
 uint32_t toUInt(double value) {
   return std::abs(value) < 0x1p63 ? static_cast<uint32_t>(static_cast<int64_t>(value)) : 0;
 }

@@ -8,7 +8,7 @@
 
 namespace vocta::rtc {
 
-// The pieces between delimiters, empty ones too; but nothing follows a delimiter at the end.
+// Returns the pieces between delimiters, empty ones too; but nothing follows a delimiter at the end.
 inline std::vector<std::string> splitString(std::string_view text, char delimiter) {
   std::vector<std::string> pieces;
   while (!text.empty()) {
@@ -19,7 +19,7 @@ inline std::vector<std::string> splitString(std::string_view text, char delimite
   return pieces;
 }
 
-// The texts that `format` makes of the elements, with the separator between them.
+// Joins the texts that `format` makes of the elements, with the separator between them.
 std::string joinStrings(const auto& elements, std::string_view separator, auto format) {
   std::string text;
   std::string_view before;

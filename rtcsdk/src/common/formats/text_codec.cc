@@ -57,7 +57,7 @@ uint64_t load64(const char* from) { return load<uint64_t>(from); }
 uint64_t swapBytes(uint64_t value) { return __builtin_bswap64(value); }
 uint64_t shiftMix(uint64_t value) { return value ^ value >> 47; }
 
-// 128 bits to 64.
+// Mixes 128 bits into 64.
 uint64_t mix(uint64_t low, uint64_t high, uint64_t factor = kMixFactor) {
   const uint64_t first = shiftMix((low ^ high) * factor);
   return shiftMix((high ^ first) * factor) * factor;

@@ -7,7 +7,7 @@
 namespace vocta::commons {
 
 struct ZBase64 {
-  // Standard Base64, with a line end after every 76 characters of whole groups.
+  // Makes standard Base64, with a line end after every 76 characters of whole groups.
   static std::string Encode(const void* bytes, size_t length);
 };
 
@@ -15,7 +15,7 @@ struct ZBase64 {
 
 namespace vocta::rtc {
 
-// CityHash 1.1, 64 bits with one seed. Servers compare the result.
+// CityHash 1.1 with 64 bits and one seed. Servers compare the result.
 uint64_t CityHash64WithSeed(const char* bytes, size_t length, uint64_t seed);
 
 }  // namespace vocta::rtc

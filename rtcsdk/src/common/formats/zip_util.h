@@ -5,10 +5,10 @@
 
 namespace vocta::rtc {
 
-// Whole strings to and from the zlib format. Both answer 0, or -1 and leave `output` as it was.
+// Turns whole strings into the zlib format and back. Both return 0, or -1 and leave `output` as it was.
 struct ZipUtil {
   static int compressString(std::string_view input, std::string& output);
-  // Refuses what would be longer than 65,536 bytes.
+  // Refuses data that would be longer than 65,536 bytes.
   static int uncompressString(std::string_view input, std::string& output);
 };
 

@@ -22,22 +22,22 @@ class ApiCommandQueue {
 
   // The dispatcher outlives the queue.
   ApiCommandQueue(event_base* loop, EventPriority priority, const PacketDispatcher& dispatcher);
-  // Lets out those who still wait.
+  // Ends the waiting of all callers.
   ~ApiCommandQueue();
 
-  // 0, -1 when the engine can't be reached, -2 when the command is too long for a message.
+  // Returns 0; -1 when the engine can't be reached; -2 when the command is too long for a message.
   int post(const Packet& command);
 
-  // Posts the command and waits for its answer: also -10 when the time is over (the command still runs), -11
-  // when the queue ends meanwhile. Never on the engine thread, which couldn't answer. A time below 1 ms
-  // doesn't wait.
+  // Posts the command and waits for its answer. Also returns -10 when the time is over (the command still
+  // runs), and -11 when the queue ends meanwhile. Don't call it on the engine thread, which couldn't answer.
+  // A time below 1 ms doesn't wait.
   int call(const Packet& command, JsonValue& result, int timeoutMs);
 
-  // On the engine thread: the answer to the oldest call without one. It is dropped when its caller has given
-  // up.
+  // To be called on the engine thread: gives the answer to the oldest call that has none. The answer is
+  // dropped when its caller has given up.
   void answer(JsonValue value);
 
-  // Refuses new commands, and lets out those who wait.
+  // Refuses new commands, and ends the waiting of all callers.
   void close();
 
   bool canWake() const { return m_commands.canWake(); }
@@ -52,7 +52,7 @@ class ApiCommandQueue {
 
   std::mutex m_waiterLock;
   std::condition_variable m_waiterSignal;
-  // One for each call, in the order of their commands; expired when the caller has gone.
+  // Holds one answer for each call, in the order of their commands; it has expired when the caller has gone.
   std::deque<std::weak_ptr<Answer>> m_waiters;
   int m_callers = 0;
   bool m_closed = false;

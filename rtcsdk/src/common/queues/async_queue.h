@@ -27,8 +27,8 @@ class async_queue {
   async_queue(const async_queue&) = delete;
   async_queue& operator=(const async_queue&) = delete;
 
-  // False when the queue is closed, or when the loop can't be woken; the element then waits for the next
-  // wake-up.
+  // Returns false when the queue is closed, or when the loop can't be woken; the element then waits for the
+  // next wake-up.
   bool push(T element) {
     {
       std::lock_guard lock(m_lock);
@@ -44,13 +44,13 @@ class async_queue {
 
   bool canWake() const { return m_waker.canWake(); }
 
-  // From now on every push is refused.
+  // Makes the queue refuse every further push.
   void close() {
     std::lock_guard lock(m_lock);
     m_closed = true;
   }
 
-  // Drops what waits.
+  // Drops the elements that wait.
   void discard() {
     std::lock_guard lock(m_lock);
     m_elements.clear();

@@ -21,14 +21,14 @@ class AsyncTaskWorker {
   AsyncTaskWorker(const AsyncTaskWorker&) = delete;
   AsyncTaskWorker& operator=(const AsyncTaskWorker&) = delete;
 
-  // Tasks posted before the start are dropped. Throws std::system_error when there is no thread to be had.
+  // Drops the tasks that were posted before. Throws std::system_error when there is no thread to be had.
   bool start();
   // Tasks that wait are dropped. With `wait` no task runs any more when this returns, unless one takes longer
   // than two seconds more: that one (perhaps the very task that calls `stop`) is left to end by itself.
   void stop(bool wait);
 
   void post(Task task);
-  // Before all that wait.
+  // Puts the task before all that wait.
   void postFront(Task task);
   void discard();
 
@@ -37,7 +37,7 @@ class AsyncTaskWorker {
   QueueStats takeStats();
 
  private:
-  // Shared with the thread, which may outlive the worker.
+  // The state is shared with the thread, which may outlive the worker.
   struct State;
   static void run(State& state, uint64_t session);
 

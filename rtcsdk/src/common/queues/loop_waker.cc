@@ -50,7 +50,7 @@ bool LoopWaker::wake() {
 }
 
 void LoopWaker::onReadable() {
-  // What is left over makes the event fire again.
+  // Bytes that are left over make the event fire again.
   char increments[64];
   [[maybe_unused]] const ssize_t received = recv(m_readDescriptor, increments, sizeof increments, 0);
   m_onWake();

@@ -8,7 +8,7 @@ struct event_base;
 
 namespace vocta::rtc {
 
-// Who goes first on the engine thread's event loop, the most urgent first.
+// The kinds of work on the engine thread's event loop, the most urgent first.
 enum class EventPriority { kApiCommand, kAudioTask, kVideoTask, kStreamMessage, kCount };
 
 // Wakes an event loop from any thread, through a socket pair that the loop watches. The loop must have its
@@ -20,10 +20,10 @@ class LoopWaker {
   LoopWaker(const LoopWaker&) = delete;
   LoopWaker& operator=(const LoopWaker&) = delete;
 
-  // `onWake` will run on the loop's thread, once or more after this call. False when the loop can't be
-  // reached.
+  // Makes `onWake` run on the loop's thread, once or more after this call. Returns false when the loop can't
+  // be reached.
   bool wake();
-  // False when the process had no descriptors left.
+  // Returns false when the process had no descriptors left.
   bool canWake() const { return m_writeDescriptor >= 0; }
 
  private:

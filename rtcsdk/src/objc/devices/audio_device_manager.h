@@ -7,7 +7,7 @@
 
 namespace vocta::rtc {
 
-// Has no state of its own: each operation is one parameter of the media engine.
+// The manager has no state of its own: each operation is one parameter of the media engine.
 class AudioDeviceManagerImpl final : public AudioDeviceManager {
  public:
   AudioDeviceManagerImpl(IRtcEngine& engine, std::unique_ptr<MediaEngineLease> lease)

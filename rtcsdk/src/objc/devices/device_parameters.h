@@ -39,16 +39,16 @@ class DeviceParameters {
   int setParameters(const char* json) const;
   int setString(const char* key, const char* value) const;
   int setInt(const char* key, int value) const;
-  // For parameters that are commands.
+  // Runs a parameter that is a command.
   int trigger(const char* key) const;
 
-  // Stores 0 when it fails.
+  // Stores 0 in `value` when it fails.
   int getInt(const char* key, int* value) const;
   // Leaves the buffer alone when it fails, and for an empty answer.
   int getId(const char* key, char id[kDeviceTextSize]) const;
-  // -1 when the answer lacks the id, or the name: the id is copied then.
+  // Returns -1 when the answer lacks the id, or the name: the id is copied then.
   int getDescription(const char* key, int index, char name[kDeviceTextSize], char id[kDeviceTextSize]) const;
-  // Those that have an id. Nothing when the read fails or lists nothing at all.
+  // Returns the devices that have an id, and nothing when the read fails or lists nothing at all.
   std::optional<std::vector<DeviceEntry>> getList(const char* key) const;
 
  private:

@@ -7,7 +7,8 @@
 
 namespace vocta::rtc {
 
-// Has no state of its own: the cameras are parameters of the media engine, and the test is the preview.
+// The manager has no state of its own: the cameras are parameters of the media engine, and the test is the
+// preview.
 class VideoDeviceManagerImpl final : public VideoDeviceManager {
  public:
   VideoDeviceManagerImpl(IRtcEngine& engine, std::unique_ptr<MediaEngineLease> lease)

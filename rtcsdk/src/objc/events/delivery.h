@@ -16,7 +16,7 @@ class Delivery {
 
   VoctaRtcEngineKit* kit() const { return m_kit; }
 
-  // False when no block is set.
+  // Returns false when no block is set.
   template <class Block>
   bool toBlock(BlockSlot<Block> KitBlocks::*slot, auto... values) const {
     const OwnedBlock<Block> block = (m_state.blocks.*slot).load();
@@ -34,12 +34,12 @@ class Delivery {
     });
   }
 
-  // For an event that gives both the same values.
+  // For an event that gives the block and the delegate's method the same values.
   void toBlockOrDelegate(auto slot, SEL selector, auto... values) const {
     if (!toBlock(slot, values...)) toDelegate(selector, values...);
   }
 
-  // Always through the main queue, to whoever is the delegate by then.
+  // Always goes through the main queue, to whoever is the delegate by then.
   void toLaterDelegate(SEL selector, auto... values) const {
     if (!delegateResponds(selector)) return;
     queue([selector, kit = hold(m_kit), ... held = hold(values)] {
@@ -51,7 +51,7 @@ class Delivery {
   bool delegateResponds(SEL selector) const { return [m_state.delegate.get() respondsToSelector:selector]; }
 
  private:
-  // The engine's values, in the types of the delegate's methods.
+  // These turn the engine's values into the types of the delegate's methods.
   static NSInteger hold(std::signed_integral auto number) { return number; }
   static NSUInteger hold(std::unsigned_integral auto number) { return number; }
   static BOOL hold(bool flag) { return flag; }

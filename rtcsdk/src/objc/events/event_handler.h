@@ -4,8 +4,8 @@
 
 namespace vocta::rtc {
 
-// Turns the engine's events into calls of a kit's blocks and delegate. The kit owns it. Whatever comes by
-// address is copied before the slot returns.
+// Turns the engine's events into calls of a kit's blocks and delegate. The kit owns it. Whatever an event
+// passes by address is copied before its operation returns.
 class EngineKitEventHandler : public IRtcEngineEventHandler {
  public:
   explicit EngineKitEventHandler(VoctaRtcEngineKit* kit) : m_kit(kit) {}
@@ -47,7 +47,7 @@ class EngineKitEventHandler : public IRtcEngineEventHandler {
   void onRequestChannelKey() override;
 
  protected:
-  // Nil once the kit's `dealloc` has begun.
+  // Returns nil once the kit's `dealloc` has begun.
   VoctaRtcEngineKit* kit() const { return m_kit.get(); }
 
   // Gives `event` a Delivery, inside a pool that holds the kit. The application may destroy the kit

@@ -128,7 +128,7 @@ class EventHandlerTest : public KitFixture {
 #undef SET
   }
 
-  // As the engine does: on a thread without a pool.
+  // Runs the event as the engine does: on a thread without a pool.
   static void happen(VoctaRtcEngineKit* kit, const std::function<void(Handler&)>& event) {
     std::thread(event, std::ref(*kit.eventHandler)).join();
   }

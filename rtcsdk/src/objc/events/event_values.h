@@ -9,7 +9,7 @@
 
 namespace vocta::rtc {
 
-// Without the rates.
+// Leaves out the rates.
 VoctaRtcStats* totalsOf(const RtcStats& stats);
 VoctaRtcStats* objectOf(const RtcStats& stats);
 VoctaRtcLocalVideoStats* objectOf(const LocalVideoStats& stats);

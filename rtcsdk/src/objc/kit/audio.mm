@@ -6,7 +6,7 @@ using namespace vocta::rtc;
 
 namespace {
 
-// With its quotes.
+// Returns the text as JSON, with its quotes.
 std::string jsonString(NSString* text) {
   JsonValue value;
   value.setString(text.UTF8String);

@@ -67,7 +67,7 @@ struct Change {
   DeviceState state = kAdded;
 };
 
-// Nothing the first time, and nothing when one device took another's place.
+// Returns no change the first time, nor when one device took another's place.
 Change compareLoudspeakers(VoctaRtcEngineKit* kit) {
   KitState& state = *[kit kitState];
   std::lock_guard lock(state.comparisonLock);

@@ -11,7 +11,7 @@ using Video = VideoDeviceManager;
 
 constexpr int kMaxVolume = 255;
 
-// What the audio manager has twice.
+// The audio manager has these operations twice: for recording and for playout.
 struct Direction {
   DeviceCollection* (Audio::*enumerate)();
   int (Audio::*setDevice)(const char*);
@@ -26,7 +26,7 @@ constexpr Direction kPlayback = {&Audio::enumeratePlaybackDevices, &Audio::setPl
                                  &Audio::getPlaybackDevice, &Audio::setPlaybackDeviceVolume,
                                  &Audio::getPlaybackDeviceVolume};
 
-// Null for what isn't an audio device.
+// Returns null for a type that isn't an audio device's.
 const Direction* directionOf(NSInteger type) {
   if (type == kRecordingDevice) return &kRecording;
   return type == kPlaybackDevice ? &kPlayback : nullptr;
@@ -57,13 +57,13 @@ int withVideo(VoctaRtcEngineKit* kit, auto operation, auto... arguments) {
   return [kit initVdm] == 0 ? std::invoke(operation, *kit.pvdm, arguments...) : -kErrorFailed;
 }
 
-// Never nil: a driver's text that isn't UTF-8 is read byte by byte.
+// Never returns nil: a driver's text that isn't UTF-8 is read byte by byte.
 NSString* deviceText(const char* text) {
   NSString* const string = stringOf(text);
   return string ? string : [NSString stringWithCString:text encoding:NSISOLatin1StringEncoding];
 }
 
-// Takes the collection over, which may be null.
+// Takes over the ownership of the collection, which may be null.
 NSArray* describeAll(DeviceCollection* collection, NSInteger type) {
   const AutoPtr<DeviceCollection> devices(collection);
   NSMutableArray* const list = [NSMutableArray array];

@@ -18,10 +18,11 @@ int setBool(VoctaRtcEngineKit* kit, const char* key, bool value);
 int setInt(VoctaRtcEngineKit* kit, const char* key, int32_t value);
 int setUInt(VoctaRtcEngineKit* kit, const char* key, uint32_t value);
 int setNumber(VoctaRtcEngineKit* kit, const char* key, double value);
-// -2 for nil or an empty text.
+// Returns -2 for nil or an empty text.
 int setString(VoctaRtcEngineKit* kit, const char* key, NSString* value);
 
-// A JSON object of parameters, and one parameter's JSON value. The text is cut after 510 bytes.
+// The first writes a JSON object of parameters, the second one parameter's JSON value. The text is cut after
+// 510 bytes.
 [[gnu::format(printf, 2, 3)]] int setParametersWithFormat(VoctaRtcEngineKit* kit, const char* format, ...);
 [[gnu::format(printf, 3, 4)]] int setObjectWithFormat(VoctaRtcEngineKit* kit, const char* key,
                                                       const char* format, ...);
@@ -31,7 +32,7 @@ inline int32_t int32Of(NSInteger value) { return static_cast<int32_t>(value); }
 inline uint32_t uint32Of(NSUInteger value) { return static_cast<uint32_t>(value); }
 inline const char* bytesOf(NSData* data) { return static_cast<const char*>(data.bytes); }
 
-// Nil for a missing text.
+// Returns nil for a missing text.
 inline NSString* stringOf(const char* text) { return text ? [NSString stringWithUTF8String:text] : nil; }
 
 }  // namespace vocta::rtc

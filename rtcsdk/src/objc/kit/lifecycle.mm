@@ -35,7 +35,7 @@ RtcEnginePtr endManagersAndTakeEngine(KitState& state) {
   return RtcEnginePtr(state.engine.exchange(nullptr));
 }
 
-// Each part ends before what it uses. False when that has been begun before.
+// Each part ends before what it uses. Returns false when the end was begun before.
 bool tearDown(VoctaRtcEngineKit* kit) {
   KitState& state = *[kit kitState];
   state.destroying = true;
@@ -82,7 +82,7 @@ bool tearDown(VoctaRtcEngineKit* kit) {
   return stringOf(getMediaEngineVersion(&build));
 }
 
-// Here, so that a kit has its state whichever initialiser it gets.
+// The state is made here, so that a kit has it whichever initialiser it gets.
 + (instancetype)allocWithZone:(NSZone*)zone {
   VoctaRtcEngineKit* const kit = [super allocWithZone:zone];
   if (kit) kit->_kitState = new VoctaRtcEngineKitState(kit);

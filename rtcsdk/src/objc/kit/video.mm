@@ -127,7 +127,8 @@ int setSending(VoctaRtcEngineKit* kit, bool sends) {
                              uid);
 }
 
-// Signed: on its way to the media engine every larger number would become 2147483647.
+// The uid goes as a signed number: on its way to the media engine every larger number would become
+// 2147483647.
 - (int)stopRemoteVideo:(NSUInteger)uid {
   return setInt(self, "che.video.peer.stop_render", int32Of(uid));
 }

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-// One line for each event: its name and its values. For any thread.
+// Holds one line for each event: its name and its values. For any thread.
 class Journal {
  public:
   void note(std::string line, auto... values) {
@@ -16,9 +16,10 @@ class Journal {
     add(std::move(line));
   }
 
-  // Runs the main queue first. A line that was written on another thread ends in " (elsewhere)".
+  // Runs the main queue, and then returns all lines. One from another thread ends in " (elsewhere)".
   std::vector<std::string> take();
-  // Runs the main queue until a line begins so, and forgets that one. Empty when none comes.
+  // Runs the main queue until a line begins with `beginning`, and forgets that line. Returns an empty text
+  // when none comes.
   std::string waitFor(const std::string& beginning);
 
  private:

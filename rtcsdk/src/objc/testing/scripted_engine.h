@@ -27,7 +27,7 @@ struct ScriptedEngine : ::testing::NiceMock<MockRtcEngine> {
     return 0;
   }
 
-  // Since the last time, with a space between two.
+  // Returns what was written since the last time, with a space between two parameters.
   std::string takeWritten() {
     std::string all;
     for (const std::string& json : std::exchange(written, {})) all += (all.empty() ? "" : " ") + json;
@@ -35,7 +35,7 @@ struct ScriptedEngine : ::testing::NiceMock<MockRtcEngine> {
   }
 
   std::vector<std::string> written;
-  // JSON by "key" or "key:arguments". Other reads time out.
+  // The answers are JSON, by "key" or "key:arguments". Other reads time out.
   std::map<std::string, std::string> answers = {{"rtc.addref_media_engine", "0"}};
 };
 

@@ -30,7 +30,7 @@ class DirectCallTest : public ::testing::Test {
     bob.join();
     world.run(3000);
   }
-  // Of the video that Ann and Bob get from each other in the next second.
+  // Returns the way of the video that Ann and Bob get from each other in the next second.
   std::string way() {
     const int relayed = world.servers.received(kMediaService, VosVideoPacket::kMessageUri);
     ann.media = bob.media = {};
@@ -209,7 +209,7 @@ TEST_F(DirectCallTest, TheRateOfThePathDoesNotWrapWhenAResetClearsItsBytes) {
   world.run(5100);
   const int32_t kbps = slots[kPathKbpsSlot];
   EXPECT_GT(kbps, 0);
-  // Within the last two seconds before the next report.
+  // The address changes within the last two seconds before the next report.
   world.run(4000);
   world.ice.announceAddressChange(1);
   world.run(1100);

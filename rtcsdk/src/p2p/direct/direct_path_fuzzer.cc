@@ -12,8 +12,9 @@
 #include "testing/fuzzing/fuzzer.h"
 #include "testing/local_servers/local_ice_server.h"
 
-// Any messages at the direct path's socket, from its ICE server, its peer and a stranger, with pauses between
-// them. Before the fields of each stand three bytes: who, the uri, and the length. Each input has a new call.
+// This fuzzer sends any messages to the direct path's socket, from its ICE server, its peer and a stranger,
+// with pauses between them. Before the fields of each stand three bytes: who, the uri, and the length. Each
+// input has a new call.
 namespace vocta::rtc {
 namespace {
 
@@ -88,8 +89,8 @@ class Client {
 }  // namespace
 }  // namespace vocta::rtc
 
-// Stands before the C library's. The client would probe any address that an input names, so only what goes to
-// it is really sent; and what it sends to its ICE server tells its port.
+// This function stands before the C library's. The client would probe any address that an input names, so
+// only what goes to it is really sent; and what it sends to its ICE server tells its port.
 extern "C" ssize_t sendto(int socket, const void* data, size_t size, int flags, const sockaddr* to,
                           socklen_t length) {
   using namespace vocta::rtc;

@@ -28,18 +28,18 @@ struct IceServer {
 // The ICE servers of one channel.
 class IceServerList {
  public:
-  // Those that "rtc.ice_list2" names for the channel, or else those of the build.
+  // Loads the servers that "rtc.ice_list2" names for the channel, or else those of the build.
   void load(const JsonValue& setting, uint32_t cid);
 
   auto begin() { return m_servers.begin(); }
   auto end() { return m_servers.end(); }
-  // Null for a stranger.
+  // Returns null when no server has this address.
   IceServer* find(const SocketAddress& address);
 
   bool noneIsJoined() const;
-  // Whom any of them lists, each user once.
+  // Returns the users whom any of the servers lists, each once.
   IcePeerList collectIcePeers() const;
-  // Our address as each server sees it.
+  // Returns our address as each server sees it.
   std::map<AddressEntry, AddressEntry> collectExternalAddresses() const;
 
  private:

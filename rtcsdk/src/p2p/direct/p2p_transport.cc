@@ -14,7 +14,7 @@ namespace {
 constexpr uint32_t kTickMs = 1000;
 constexpr uint16_t kFirstDelayThresholdMs = 20;
 
-// Whether our address may have changed with the network.
+// Returns whether our address may have changed with the network.
 bool isNewNetwork(int oldType, int newType) {
   if (newType == oldType || newType == kNetworkDisconnected || newType == kNetworkUnknown) return false;
   return !isCellular(oldType) || !isCellular(newType);
@@ -293,7 +293,7 @@ void P2pTransport::onIceQuitResponse(const IceQuitResponse& response) {
   m_timer.reset();
 }
 
-// Inside the callback of the socket that it closes.
+// This runs inside the callback of the socket that it closes.
 void P2pTransport::onPeerChangeAddr(const IcePeerAddressChanged& notice) {
   log(kLogInfo, "onPeerChangeAddr %s %s %d", maskResource(notice.client.resource).c_str(),
       notice.client.peerId.c_str(), static_cast<int>(notice.client.uid));

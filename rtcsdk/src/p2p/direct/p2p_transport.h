@@ -31,16 +31,16 @@ class P2pTransport : public IDirectLink, public SlotOwner {
   bool isUsable() const override;
   uint16_t peerDelay() const override;
   uint32_t transferredBytes() const override { return m_attempt.bytesSent; }
-  // Declines: speech stays on the servers' links.
+  // Always declines: speech stays on the servers' links.
   bool sendAudioPacket(const AudioLinkPacket&) { return false; }
-  // Takes and drops all but the main stream.
+  // Takes every packet, but drops all that are not of the main stream.
   bool sendVideoPacket(const VideoLinkPacket& packet) override;
   bool sendPeerMessage(const PeerLinkPacket& packet) override;
   bool sendStreamMessage(const StreamLinkPacket& packet) override;
   bool sendStreamSync(uint16_t streamId, uint32_t counter, uint32_t lastSeq) override;
   bool sendStreamResendRequest(std::string_view packed) override;
 
-  // Nothing unless the user is connected.
+  // Returns nothing unless the user is connected.
   std::optional<uint16_t> getPeerDelay(uint32_t uid) const;
   bool isDelayWithinThreshold() const;
 
@@ -55,7 +55,7 @@ class P2pTransport : public IDirectLink, public SlotOwner {
     std::string publicAddressText;
     IcePeerList icePeers;  // we are among them
 
-    // As the ICE server last ordered.
+    // The ICE server last ordered these values.
     uint32_t mode = 0;
     uint32_t disable = 0;
     uint16_t delayThresholdMs = 0;
@@ -93,7 +93,7 @@ class P2pTransport : public IDirectLink, public SlotOwner {
   void checkIceServers(uint64_t nowMs);
   template <class M>
   void handle(void (P2pTransport::*method)(const M&, const SocketAddress&));
-  // Only when it comes from an ICE server and is for us.
+  // Calls the method for a message only when it comes from an ICE server and is for us.
   template <class M>
   void obey(void (P2pTransport::*method)(const M&));
   void onIceJoinResponse(const IceJoinResponse& response, const SocketAddress& sender);
@@ -114,7 +114,7 @@ class P2pTransport : public IDirectLink, public SlotOwner {
   void pingPeer(const PeerEntry& peer);
   void onPeerPing(const PeerPing& ping, const SocketAddress& sender);
   void onPeerPong(const PeerPong& pong, const SocketAddress& sender);
-  // Null unless the peer is connected afterwards.
+  // Returns null unless the peer is connected afterwards.
   PeerEntry* connectPeer(const IcePeerInfo& peer, const SocketAddress& address);
   void reportStunSuccess(uint32_t uid, const SocketAddress& address);
   void reportStunResult(uint16_t code, const PeerEntry& peer) const;
@@ -127,7 +127,7 @@ class P2pTransport : public IDirectLink, public SlotOwner {
   void sendToConnectedPeers(const Packet& message);
   void sendBuffer(std::span<const uint8_t> datagram);
   void registerMediaHandlers();
-  // Only when it comes from the connected peer and is in its name.
+  // Calls the method for a message only when it comes from the connected peer and is in its name.
   template <class M>
   void carry(void (P2pTransport::*method)(const M&, const Arrival&));
   bool isConnectedPeer(uint32_t uid, const SocketAddress& address) const;

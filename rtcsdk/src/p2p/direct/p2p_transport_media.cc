@@ -7,7 +7,7 @@
 
 namespace vocta::rtc {
 
-// --- Whether
+// --- Whether the path can be used
 
 bool P2pTransport::isUsable() const {
   const Attempt& attempt = m_attempt;
@@ -42,7 +42,7 @@ void P2pTransport::announceSwitch(bool isDirect) {
   m_context.signals().p2pSwitch(isDirect);
 }
 
-// --- Out
+// --- Outgoing packets
 
 bool P2pTransport::sendVideoPacket(const VideoLinkPacket& packet) {
   // While video is off a screen may run. The links refuse it too.
@@ -95,7 +95,7 @@ void P2pTransport::sendBuffer(std::span<const uint8_t> datagram) {
   }
 }
 
-// --- In
+// --- Incoming packets
 
 template <class M>
 void P2pTransport::carry(void (P2pTransport::*method)(const M&, const Arrival&)) {

@@ -56,7 +56,7 @@ void P2pTransport::addCandidate(const IcePeerInfo& peer) {
   if (!candidate.lastTickMs) candidate.lastTickMs = steadyMs();
 }
 
-// A candidate stays one, and its time runs on.
+// A candidate that is probed also stays a candidate, and its time runs on.
 void P2pTransport::onIceStartStun(const IceStartStun& order) {
   log(kLogPeer, "[ch%d] start stun '%s' '%s' to peer '%s' %s id length %u rtt %u, elapsed %d", m_linkId,
       maskResource(order.client.resource).c_str(), order.client.peerId.c_str(), order.remote.peerId.c_str(),
@@ -165,7 +165,7 @@ void P2pTransport::reportStunSuccess(uint32_t uid, const SocketAddress& address)
   m_attempt.stunSuccessMs = wallClockMs();
 }
 
-// Of a connecting peer, which has no address to tell yet.
+// Reports on a connecting peer, which has no address to tell yet.
 void P2pTransport::reportStunResult(uint16_t code, const PeerEntry& peer) const {
   m_context.signals().p2pStunStat({.code = code,
                                    .stunId = peer.stunId,

@@ -25,7 +25,7 @@ struct PeerEntry {
   IcePeerInfo identity;
   AddressList addresses;  // where it may be reached
   std::string stunId;
-  SocketAddress reachedAddress;  // where it was; without a family until it is connected
+  SocketAddress reachedAddress;  // where it was reached; without a family until it is connected
   std::string reachedAddressText;
   SocketAddress ownAddress;   // from which we reached it
   uint64_t lastTickMs = 0;    // when it became known, and later of its last probe
@@ -35,16 +35,17 @@ struct PeerEntry {
   void setReachedAddress(const SocketAddress& address);
   // Whether our datagrams to it now leave from another address, which it doesn't know.
   bool hasOtherWay() const;
-  // For a peer that was never reached, the last of its addresses stands in.
+  // Fills in the text of the address at which the peer was reached. For a peer that was never reached, the
+  // last of its addresses stands in.
   void fillReachedAddressText();
   bool hasTimedOut(uint64_t nowMs) const { return nowMs - lastTickMs > kDirectPathPatienceMs; }
-  // False when two probes in a row stay without an answer.
+  // Returns false when two probes in a row stay without an answer.
   bool answers(uint64_t nowMs) const { return nowMs - lastAnswerMs < 2500; }
 };
 
 using PeerMap = std::unordered_map<uint32_t, PeerEntry>;  // by uid
 
-// For the log.
+// Describes the peers for the log.
 std::string formatPeerMap(const PeerMap& peers);
 
 }  // namespace vocta::rtc

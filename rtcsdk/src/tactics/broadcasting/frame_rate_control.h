@@ -12,28 +12,29 @@ namespace vocta::rtc::netob::broadcasting {
 // time that depends on the tier.
 class FrameRateControl {
  public:
-  // With the profile at the join.
+  // `profile` is the video profile at the join.
   explicit FrameRateControl(const VideoSettings& profile);
 
-  // Only calls that begin with a profile of a usual size are controlled: 1 are the wide ones, 2 those of 4:3,
-  // 3 the square ones. 0 for all others.
+  // Returns the shape of the profile: 1 for wide sizes, 2 for 4:3, 3 for square ones, and 0 for all others.
+  // Only calls that begin with a profile of a usual size are controlled.
   uint32_t resolutionClass() const { return m_resolutionClass; }
 
-  // Five until the line seems to bear the profile, or there are enough samples to tell.
+  // The frame rate is five until the line seems to bear the profile, or there are enough samples to tell.
   int32_t frameRate() const { return m_frameRate; }
-  // Another profile, or a camera that is switched on. The profile's frame rate then holds until there are
-  // enough new reports; but a call that has just begun goes on with its five.
+  // Another profile was chosen, or a camera was switched on. The profile's frame rate then holds until there
+  // are enough new reports; but a call that has just begun goes on with its five.
   void begin(const VideoSettings& profile, uint64_t nowMs);
   // While nothing is sent nothing is learned of the line, and then the encoder's rate has to grow first.
   void pause() { m_reports = 0; }
-  // With each video report: the frame rate to apply now, if any. `targetKbps` is what the encoder aims at.
-  // The link's bandwidth counts from the sixteenth report on.
+  // To be called with each video report. Returns the frame rate to apply now, if any. `targetKbps` is what
+  // the encoder aims at. The link's bandwidth counts from the sixteenth report on.
   std::optional<int32_t> update(const LinkStats& videoLink, uint32_t targetKbps, uint64_t nowMs);
 
-  // From 1 (ample for the profile) to 5; 0 when even the least is not reached, or nothing is known.
+  // Returns a grade from 1 (ample for the profile) to 5; or 0 when even the least is not reached, or nothing
+  // is known.
   int bandwidthGrade(const LinkStats& videoLink) const;
 
-  // 1 is the best tier, 0 none yet.
+  // Returns the tier: 1 is the best, and 0 means that there is none yet.
   uint32_t level() const { return m_level; }
   uint64_t holdUntilMs() const { return m_holdUntilMs; }
 

@@ -89,7 +89,7 @@ void NetObserver::onLinkQos(uint32_t linkId, const LinkQuality& quality) {
   add(m_videoLinkStats, quality.videoTxLoss, quality.videoRxLoss);
 }
 
-// The worst of the newest audio samples.
+// Returns the worst of the newest audio samples.
 NetObserver::Losses NetObserver::ownLosses() const {
   Losses worst;
   for (const auto& [id, link] : m_linkStats) {
@@ -104,7 +104,7 @@ NetObserver::Grades NetObserver::ownGrades() const {
   return {grade(losses.up), grade(losses.down)};
 }
 
-// The same for all: how our own video fares.
+// All peers get the same grades, which say how our own video fares.
 NetObserver::Grades NetObserver::peerGrades(const AudioPeerStats&) const {
   return {
       .tx = std::max(grade(m_videoLinkStats.txLoss().newest()), m_frameRate.bandwidthGrade(m_videoLinkStats)),

@@ -22,7 +22,7 @@ class NetObserver : public NetObserverBase {
   class SentPackets {
    public:
     void add(const LinkPacket& packet);
-    // For two seconds; starts anew.
+    // Returns the rate of the last two seconds, and starts anew.
     uint32_t takeKbps();
 
    private:

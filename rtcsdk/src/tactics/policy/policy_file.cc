@@ -22,7 +22,7 @@ using apache::thrift::transport::TMemoryBuffer;
 constexpr char kScrambleMask = 0x5A;
 constexpr uint64_t kVendorKeySeed = 0x706f6c696379;
 
-// Its own inverse.
+// Scrambles the bytes; a second call restores them.
 std::string scramble(std::string bytes) {
   for (char& byte : bytes) byte ^= kScrambleMask;
   return bytes;

@@ -13,19 +13,19 @@ namespace vocta::rtc {
 constexpr size_t kMaxPolicyFileSize = 128 * 1024;
 
 std::string packPolicy(std::string_view json);
-// Both answer nothing for damaged bytes, and for a text of more than 65,536 bytes.
+// Both return nothing for damaged bytes, and for a text of more than 65,536 bytes.
 std::optional<std::string> unpackPolicy(std::string packed);
 std::optional<std::string> readPolicyFile(std::string_view file);
 
-// One object of the texts that are JSON. What has the higher key wins; objects are merged member by member.
-// Its "policyVersion" is the "configVersion" of each, with dots between them.
+// Makes one object of the texts that are JSON. Members of the text with the higher key win; objects are
+// merged member by member. Its "policyVersion" is the "configVersion" of each text, with dots between them.
 std::string mergePolicies(const std::map<int, std::string>& policies);
 
-// The file that an index names for the longest of its prefixes of the device; empty when there is none.
-// Nothing when the index is no JSON.
+// Finds the file that an index names for the longest of its prefixes of `deviceDescription`. The answer is an
+// empty name when there is none, and nothing when the index is no JSON.
 std::optional<std::string> findDevicePolicy(const std::string& index, std::string_view deviceDescription);
 
-// What the server knows an application by.
+// Returns the name by which the server knows an application.
 std::string policyVendorKey(std::string_view appId);
 
 }  // namespace vocta::rtc

@@ -3,8 +3,8 @@
 #include "tactics/test_fuzzed_call.h"
 #include "testing/fuzzing/fuzzer.h"
 
-// Any bytes as a policy file, or else as the text inside one: as an index, merged, set as parameters, and
-// then as the rules of a call.
+// This fuzzer takes any bytes as a policy file, or else as the text inside one. The text is read as an index,
+// merged, set as parameters, and then used as the rules of a call.
 namespace {
 
 constexpr std::string_view kPolicy =

@@ -20,7 +20,7 @@ constexpr size_t kPolicies = 4;
 constexpr int kNotFound = 404;
 constexpr const char* kEmptyPolicy = "{}";
 
-// By PolicyService::Request.
+// The names are in the order of PolicyService::Request.
 constexpr const char* kRequestNames[] = {"deviceIndexRequest", "globalPolicyRequest",
                                          "deviceTyepPolicyRequest", "vendorPolicyRequest",
                                          "versionPolicyRequest"};
@@ -58,7 +58,7 @@ void PolicyService::start() {
   if (hasExpired()) startFetch();
 }
 
-// More left than a policy gets: it was stored while the clock was ahead.
+// A policy that has more time left than policies get was stored while the clock was ahead.
 bool PolicyService::hasExpired() const {
   const int64_t expired = m_engine.cacheManager().document().policy.expired;
   const int64_t now = nowSeconds();
@@ -77,7 +77,7 @@ void PolicyService::onTimer() {
 
 // --- Fetching
 
-// What an earlier round has brought stays.
+// Policies that an earlier round has brought stay.
 void PolicyService::startFetch() {
   if (m_server.host.empty() && m_server.address.empty()) return;
   log(kLogInfo, "[ps] starting");

@@ -15,16 +15,17 @@
 
 namespace vocta::rtc {
 
-// Where policies come from. With neither host nor address none is asked for.
+// The address of the server that policies come from. With neither host nor address none is asked for.
 struct PolicyServerAddress {
   std::string host;
   std::string address;  // until the host's own is known
   uint16_t port = 80;
 
-  // As the build was configured.
+  // Returns the address that the build was configured with.
   static PolicyServerAddress builtIn();
 
-  // What stands between "http://" and the path on such a network; empty when it doesn't reach the address.
+  // Returns what stands between "http://" and the path on such a network; it is empty when the network
+  // doesn't reach the address.
   std::string authority(bool isIpv6Only) const;
 };
 
@@ -59,7 +60,7 @@ class PolicyService : public IPolicyService {
   PolicyServerAddress m_server;
   std::string m_appliedPolicyVersion;
   bool m_hasLocalConfiguration = false;
-  bool m_awaitsAddress = false;                                       // and then fetches at once
+  bool m_awaitsAddress = false;                                       // fetches as soon as it is known
   std::array<std::unique_ptr<HttpClient>, kRequestCount> m_requests;  // null unless running
   std::unique_ptr<Timer> m_timer;
   std::map<int, std::string> m_receivedPolicies;  // by priority, until all four are there

@@ -33,7 +33,7 @@ constexpr const char* kGlobal = "/profile/policy/global/default.apf";
 constexpr const char* kVendor = "/profile/policy/vendor/2647952036134096262.apf";
 constexpr const char* kVersion = "/profile/policy/version/1.7.4.apf";
 
-// Version 1, and a text whose length takes two bytes.
+// The file has version 1, and a text whose length takes two bytes.
 std::string policyFile(const std::string& json) {
   const std::string packed = packPolicy(json);
   return fromHex("150218") + static_cast<char>(packed.size() | 0x80) + static_cast<char>(packed.size() >> 7) +
@@ -105,7 +105,7 @@ TEST_F(PolicyServiceTest, APolicyIsFetchedOnceAndHoldsForADay) {
   wait(86'000);
   EXPECT_THAT(log.take("[ps] starting"), IsEmpty());
 
-  // An expired one is applied all the same, until the new one is there.
+  // An expired policy is applied all the same, until the new one is there.
   context.reset();
   NetworkEngine clock;
   advance(clock, 1'000'000, 1'000'000);
@@ -115,7 +115,7 @@ TEST_F(PolicyServiceTest, APolicyIsFetchedOnceAndHoldsForADay) {
   awaitAnswers(4);
   EXPECT_EQ(reportLevel(), 10);
 
-  // Nor does one hold that was stored while the clock was a year ahead.
+  // A policy that was stored while the clock was a year ahead doesn't hold, either.
   (*context)->cacheManager().document().policy.expired += 365 * 86400;
   server.serve(kGlobal, policyFile(R"({"configVersion": 5, "rtc.report_level": 20})"));
   startEngine();
