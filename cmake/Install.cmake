@@ -4,11 +4,20 @@
 file(STRINGS rtcsdk/src/common/version.h version REGEX "kSdkVersion =")
 string(REGEX MATCH "[0-9]+\\.[0-9.]+" version "${version}")
 
-set(platform_libraries lib/rtcsdk)  # apart, since their names are those of other software
+# Libraries with different interface versions can lie in one folder, each with its own platform.
+get_target_property(interface_version rtcsdk SOVERSION)
+set(platform_libraries lib/rtcsdk-${interface_version})  # apart, since their names are those of other software
 set(platform_headers include/rtcsdk/platform)
 
-install(TARGETS rtcsdk LIBRARY DESTINATION lib)
-set_target_properties(rtcsdk PROPERTIES INSTALL_RPATH $ORIGIN/rtcsdk)
+install(TARGETS rtcsdk LIBRARY DESTINATION lib NAMELINK_SKIP)
+set_target_properties(rtcsdk PROPERTIES INSTALL_RPATH $ORIGIN/rtcsdk-${interface_version})
+# What `-lrtcsdk` finds. A text and no link: a program from before the library's name had a version looks for this one,
+# and would follow a link to an interface that it may not know.
+file(CONFIGURE OUTPUT package/librtcsdk.so CONTENT
+  "/* GNU ld script: only the linker reads this. Programs run with the library that it names. */
+INPUT(librtcsdk.so.${interface_version})
+")
+install(FILES ${CMAKE_BINARY_DIR}/package/librtcsdk.so DESTINATION lib)
 install(DIRECTORY rtcsdk/include/ DESTINATION include)
 # The media engine's other headers are between it and the SDK.
 foreach(header IN ITEMS i_audio_frame_observer i_string i_video_frame_observer i_video_render video_source)
@@ -42,5 +51,6 @@ install_description(rtcsdk.pc lib/pkgconfig)
 install_description(rtcsdk-kit.pc lib/pkgconfig)
 
 include(CMakePackageConfigHelpers)
-write_basic_package_version_file(package/rtcsdk-config-version.cmake VERSION ${version} COMPATIBILITY SameMinorVersion)
+# Which versions have the same interface isn't told by their numbers.
+write_basic_package_version_file(package/rtcsdk-config-version.cmake VERSION ${version} COMPATIBILITY ExactVersion)
 install(FILES ${CMAKE_BINARY_DIR}/package/rtcsdk-config-version.cmake DESTINATION lib/cmake/rtcsdk)

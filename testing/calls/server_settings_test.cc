@@ -8,6 +8,7 @@
 #include <fstream>
 #include <regex>
 
+#include "common/chat_engine_exports.h"
 #include "context/call_context.h"
 #include "context/join_channel_command.h"
 #include "context/parameter_registry.h"
@@ -69,25 +70,19 @@ std::string setting(const std::string& key, const std::string& value) {
   return "{\"" + key + "\": " + value + "}";
 }
 
-class CountingHandler : public IParameterHandler {
- public:
-  int setParameter(const char*, const JsonValue&) override { return ++count, 0; }
-  int getParameter(const char*, const char*, JsonValue&) override { return -kErrorNotSupported; }
-
-  size_t count = 0;
-};
-
 TEST(ServerSettingsTest, TheDocumentTellsWhatServersMaySet) {
-  TestContext context;
-  ParameterRegistry registry(context->eventNotifier());
-  CountingHandler handler;
-  registry.setDefaultHandler(&handler);
+  bindChatEngineExports();
+  TestContext context(builtInServices());
+  context->start(host::documentsDirectory(), host::documentsDirectory());
+  context->resetTaskContext(std::make_unique<CallContext>(*context, ""));
   ASSERT_GT(documentedKeys().size(), 100u);
-  for (const auto& [key, mark] : documentedKeys()) {
-    handler.count = 0;
-    for (const std::string& value : values()) registry.setServerParameters(setting(key, value).c_str());
-    const std::string right = handler.count == 0 ? "†" : handler.count == 1 ? "‡" : "";
-    EXPECT_EQ(mark, right) << key;
+  for (const auto& [name, mark] : documentedKeys()) {
+    const ParameterKey* const key = context->parameterRegistry().findKey(name.c_str());
+    const std::string_view right = !key                ? ""  // it can only be read
+                                   : !key->serverValue ? "†"
+                                   : *key->serverValue ? "‡"
+                                                       : "";
+    EXPECT_EQ(mark, right) << name;
   }
 }
 
@@ -96,6 +91,7 @@ class ServerSettingsInCallTest : public ::testing::TestWithParam<int> {
   static constexpr const char* kCamera = "camera-1";
 
   ServerSettingsInCallTest() {
+    bindChatEngineExports();  // as the log does
     std::filesystem::create_directory(folder());
     simulated_camera::plugIn({.id = kCamera});
     simulated_camera::plugIn({.id = "camera-2"});

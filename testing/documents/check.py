@@ -8,8 +8,8 @@ KEY = r"(?:rtc|che)\.[\w.]+"
 
 # Where keys are defined, and how they stand there.
 KEY_TABLES = [
-    ("rtcsdk/src/context/rtc_parameters.h", rf'registry, "({KEY})"'),
-    ("rtcsdk/src/context/call_context.cc", rf'(?:\{{|name == )"({KEY})"'),
+    ("rtcsdk/src/context/rtc_parameters.h", rf'"({KEY}\w)"'),
+    ("rtcsdk/src/context/call_context.cc", rf'(?:\{{(?:\w+\()?|name == )"({KEY})"'),
     ("mediacore/src/chat_engine/chat_engine_parameter_helper.cc", rf'"({KEY}\w)"'),
     ("mediacore/src/chat_engine/parameter_queries.cc", rf'"({KEY})"'),
 ]

@@ -7,6 +7,7 @@ namespace vocta::media {
 class ExternalRenderFactory;
 class IAudioFrameObserver;
 class IVideoFrameObserver;
+struct ParameterKey;
 }  // namespace vocta::media
 namespace VoctaRTC {
 class ICMFileObserver;
@@ -22,6 +23,9 @@ void destroyChatEngine(vocta::media::IChatEngine* engine);
 
 // Returns the built-in profile for a device, or null if there is none.
 const char* findChatEngineProfile(const char* deviceModel);
+
+// Returns the declared key of a "che." parameter that can be set, or null.
+const vocta::media::ParameterKey* findChatEngineParameter(const char* key);
 
 const char* getChatEngineVersion();
 const char* getChatEngineVersionEx(int* build);

@@ -16,6 +16,8 @@ namespace vocta::media {
 // set before each call, even if they were for the last one: without the device, and with none in the machine,
 // the call has no sound and the error is "media engine failed to start call". A file played with
 // "che.audio.start_file_as_playout" then reaches the others only if "che.audio.external.to.apm" is set too.
+//
+// Without a new interface version only fields are added, at the end of AudioFrame.
 class IAudioFrameObserver {
  public:
   struct AudioFrame {

@@ -6,6 +6,7 @@
 namespace vocta::media::util {
 
 // A text that the media engine returns.
+// Without a new interface version only operations are added, at the end.
 class IString {
  public:
   virtual bool empty() const = 0;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+// Without a new interface version only fields are added here, at the end of ExternalVideoFrame.
 namespace vocta::media {
 
 // A picture in planar YUV 4:2:0. The planes are lent for the call; their pixels may be changed.

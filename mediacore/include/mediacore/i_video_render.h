@@ -1,6 +1,9 @@
 // For applications that draw video themselves: first give an ExternalRenderFactory to
 // registerVideoRenderFactory, then set up views, and the engine asks it for one renderer for each stream that
 // has a view. Without a factory, a view that isn't the platform's crashes.
+//
+// Without a new interface version only constants are added here, and what the engine provides: operations at
+// the end of IVideoFrame and of ExternalRenderViewListener, fields at the end of ExternalRenderContext.
 #pragma once
 
 #include <cstdint>

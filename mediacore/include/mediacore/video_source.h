@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+// Without a new interface version only functions and constants are added here.
 namespace vocta::media {
 
 // The application's own pictures, in place of a camera's. It registers one of these and then calls

@@ -32,13 +32,13 @@ constexpr const char* kDefaultCodec = "RYXA";
 // A key, and the function that serves it.
 template <class Engine, class Value>
 struct Parameter {
-  std::string_view key;
+  ParameterKey key;
   int (*apply)(Engine&, Value);
 };
 
 template <class Engine>
 struct IntParameter {
-  std::string_view key;
+  ParameterKey key;
   int (*apply)(Engine&, int);
   int min = std::numeric_limits<int>::min();
   int max = std::numeric_limits<int>::max();
@@ -65,37 +65,37 @@ auto find(const auto& table, std::string_view key) {
 // --- Switches
 
 struct Command {
-  std::string_view key;
+  ParameterKey key;
   int (Audio::*run)();
 };
 
 // Carried out by true; false is refused.
 constexpr Command kAudioCommands[] = {
-    {"che.audio.recap.start_play", &Audio::startRecapPlaying},
-    {"che.audio.stop_recording", &Audio::stopCallRecording},
-    {"che.audio.stop_nearend_recording", &Audio::stopNearEndRecording},
-    {"che.audio.stop_farend_recording", &Audio::stopFarEndRecording},
-    {"che.audio.stop_debug_recording", &Audio::stopDebugRecording},
-    {"che.audio.stop_file_as_playout", &Audio::stopRenderFarendAudioFile},
-    {"che.audio.stop_record_intro", &Audio::stopRecordIntro},
-    {"che.audio.stop_playout_intro", &Audio::stopDecodeRecording},
-    {"che.audio.test.stop_playback_device", &Audio::stopSpeakerTest},
-    {"che.audio.test.stop_recording_device", &Audio::stopMicrophoneTest},
+    {forServers("che.audio.recap.start_play"), &Audio::startRecapPlaying},
+    {forServers("che.audio.stop_recording"), &Audio::stopCallRecording},
+    {forServers("che.audio.stop_nearend_recording"), &Audio::stopNearEndRecording},
+    {forServers("che.audio.stop_farend_recording"), &Audio::stopFarEndRecording},
+    {forServers("che.audio.stop_debug_recording"), &Audio::stopDebugRecording},
+    {notSecret("che.audio.stop_file_as_playout"), &Audio::stopRenderFarendAudioFile},
+    {forServers("che.audio.stop_record_intro"), &Audio::stopRecordIntro},
+    {forServers("che.audio.stop_playout_intro"), &Audio::stopDecodeRecording},
+    {forServers("che.audio.test.stop_playback_device"), &Audio::stopSpeakerTest},
+    {forServers("che.audio.test.stop_recording_device"), &Audio::stopMicrophoneTest},
 };
 
 struct ProfileSwitch {
-  std::string_view key;
+  ParameterKey key;
   Setting<bool> setting;
 };
 
 constexpr ProfileSwitch kProfileSwitches[] = {
-    {"che.audio.keep.audiosession", {"keepAudiosession"}},
-    {"che.audio.use.remoteio", {"useRemoteIO"}},
-    {"che.audio.use.vpio", {"useVPIO"}},
-    {"che.audio.mute.speakerphone", {"muteSpeakerphone"}},  // the jitter buffers are emptied once
-    {"che.audio.enable.builtin.aec", {"useBuiltinAEC"}},
-    {"che.audio.external.to.apm", {"externalToApm"}},
-    {"che.audio.noaec.with.headset", {"noaecWithHeadset"}},
+    {forServers("che.audio.keep.audiosession"), {"keepAudiosession"}},
+    {forServers("che.audio.use.remoteio"), {"useRemoteIO"}},
+    {forServers("che.audio.use.vpio"), {"useVPIO"}},
+    {forServers("che.audio.mute.speakerphone"), {"muteSpeakerphone"}},  // the jitter buffers are emptied once
+    {forServers("che.audio.enable.builtin.aec"), {"useBuiltinAEC"}},
+    {forServers("che.audio.external.to.apm"), {"externalToApm"}},
+    {forServers("che.audio.noaec.with.headset"), {"noaecWithHeadset"}},
 };
 
 template <Audio::ApmModule kModule>
@@ -134,57 +134,59 @@ int useAlternativeMode(Audio& audio, bool enable) {
 }
 
 constexpr Parameter<Audio, bool> kAudioSwitches[] = {
-    {"che.audio.pause_file_as_playout", answer<&Audio::pauseRenderFarendAudioFile>},
-    {"che.audio.set_file_as_playout_replace", answer<&Audio::setRenderFarendAudioFileMode>},
-    {"che.audio.mute_me", answer<&Audio::setMuteStatus>},
-    {"che.audio.mute_output", answer<&Audio::setMuteOutput>},
-    {"che.audio.use.dualmic", answer<&Audio::setDualMic>},
-    {"che.audio.bss_status", answer<&Audio::setBssStatus>},
-    {"che.audio.bwe_status", answer<&Audio::setBweEnable>},
-    {"che.audio.transient_status", answer<&Audio::setTransientSuppressorEnable>},
-    {"che.audio.intelligibility_status", answer<&Audio::setIntelligibilityEnable>},
-    {"che.audio.listening_enhancement", answer<&Audio::setSpeakerCompressionStatus>},
-    {"che.audio.external_device", answer<&Audio::setAudioExternalDevice>},
-    {"che.audio.headset.monitoring", answer<&Audio::setAudioEarsBack>},
-    {"che.audio.enable.aec", enableModule<Audio::kEchoCancellation>},
-    {"che.audio.enable.agc", enableModule<Audio::kGainControl>},
-    {"che.audio.enable.ns", enableModule<Audio::kNoiseSuppression>},
-    {"che.audio.stereo.codec", useStereoCodec},
-    {"che.audio.fullband.codec", useFullbandCodec},
-    {"che.audio.alternative.mode", useAlternativeMode},
-    {"che.disable.audio", disableAudio},
-    {"che.audio.restart", [](Audio& audio, bool restart) { return restart ? audio.restart() : 0; }},
+    {notSecret("che.audio.pause_file_as_playout"), answer<&Audio::pauseRenderFarendAudioFile>},
+    {forServers("che.audio.set_file_as_playout_replace", "true"),
+     answer<&Audio::setRenderFarendAudioFileMode>},
+    {forServers("che.audio.mute_me", "true"), answer<&Audio::setMuteStatus>},
+    {forServers("che.audio.mute_output"), answer<&Audio::setMuteOutput>},
+    {forServers("che.audio.use.dualmic"), answer<&Audio::setDualMic>},
+    {forServers("che.audio.bss_status"), answer<&Audio::setBssStatus>},
+    {forServers("che.audio.bwe_status"), answer<&Audio::setBweEnable>},
+    {forServers("che.audio.transient_status"), answer<&Audio::setTransientSuppressorEnable>},
+    {forServers("che.audio.intelligibility_status"), answer<&Audio::setIntelligibilityEnable>},
+    {forServers("che.audio.listening_enhancement"), answer<&Audio::setSpeakerCompressionStatus>},
+    {forServers("che.audio.external_device", "true"), answer<&Audio::setAudioExternalDevice>},
+    {forServers("che.audio.headset.monitoring"), answer<&Audio::setAudioEarsBack>},
+    {forServers("che.audio.enable.aec"), enableModule<Audio::kEchoCancellation>},
+    {forServers("che.audio.enable.agc"), enableModule<Audio::kGainControl>},
+    {forServers("che.audio.enable.ns"), enableModule<Audio::kNoiseSuppression>},
+    {forServers("che.audio.stereo.codec"), useStereoCodec},
+    {forServers("che.audio.fullband.codec"), useFullbandCodec},
+    {forServers("che.audio.alternative.mode"), useAlternativeMode},
+    {forServers("che.disable.audio", "true"), disableAudio},
+    {forServers("che.audio.restart"),
+     [](Audio& audio, bool restart) { return restart ? audio.restart() : 0; }},
 };
 
 // Known, but other platforms' business.
 struct ForeignSwitch {
-  std::string_view key;
+  ParameterKey key;
   const char* refusal;
 };
 
 constexpr ForeignSwitch kForeignSwitches[] = {
-    {"che.audio.postpone.setmode", "postpone.setmode is not supported on current platform"},
-    {"che.audio.do.setmode", "do.setmode is not supported on current platform"},
+    {forServers("che.audio.postpone.setmode"), "postpone.setmode is not supported on current platform"},
+    {forServers("che.audio.do.setmode"), "do.setmode is not supported on current platform"},
 };
 
 constexpr Parameter<Video, bool> kVideoSwitches[] = {
-    {"che.video.local.capture", tell<&Video::EnableLocalVideoCapture>},
-    {"che.video.local.render", tell<&Video::enableLocalVideoRender>},
-    {"che.video.local.send", tell<&Video::enableLocalVideoSend>},
-    {"che.video.enableLocalViewMirror", tell<&Video::EnableLocalViewMirror>},
-    {"che.video.enableAutoVideoResize", tell<&Video::EnableAutoVideoResize>},
-    {"che.video.server_mode", tell<&Video::SwitchServerMode>},
-    {"che.video.stopVideoFile",
+    {forServers("che.video.local.capture", "false"), tell<&Video::EnableLocalVideoCapture>},
+    {forServers("che.video.local.render", "false"), tell<&Video::enableLocalVideoRender>},
+    {forServers("che.video.local.send", "false"), tell<&Video::enableLocalVideoSend>},
+    {forServers("che.video.enableLocalViewMirror"), tell<&Video::EnableLocalViewMirror>},
+    {forServers("che.video.enableAutoVideoResize"), tell<&Video::EnableAutoVideoResize>},
+    {notSecret("che.video.server_mode"), tell<&Video::SwitchServerMode>},
+    {notSecret("che.video.stopVideoFile"),
      [](Video& video, bool) {
        video.StopVideoFile();
        return 0;
      }},
-    {"che.video.stop_screen_capture",
+    {notSecret("che.video.stop_screen_capture"),
      [](Video& video, bool) {
        video.stopDesktopCapture();
        return 0;
      }},
-    {"che.video.peer.stop_all_renders",
+    {forServers("che.video.peer.stop_all_renders"),
      [](Video& video, bool stop) { return stop ? video.stopRemoteRender() : 0; }},
 };
 
@@ -202,23 +204,24 @@ int setRouting(Audio& audio, int routing) {
 }
 
 constexpr IntParameter<Audio> kAudioNumbers[] = {
-    {"che.audio.output.routing", setRouting, 0},
-    {"che.audio.notify.routing", answer<&Audio::notifyAudioOutputRouting>, 0},
-    {"che.audio.input.volume", answer<&Audio::setMicrophoneDeviceVolume>, 0},
-    {"che.audio.output.volume", answer<&Audio::setSpeakerDeviceVolume>, 0},
-    {"che.audio.microphone.sensitivity", answer<&Audio::setMicSensitivity>, 0},
-    {"che.audio.record.signal.volume", answer<&Audio::setRecordSignalMultiplier>, 0},
-    {"che.audio.playout.signal.volume", answer<&Audio::setPlayoutSignalMultiplier>, 0},
-    {"che.audio.recap.interval", answer<&Audio::setRecapStatus>, 0},
-    {"che.audio.test.start_recording_device", answer<&Audio::startMicrophoneTest>, 0},
-    {"che.audio.set_file_as_playout_volume", answer<&Audio::setRenderFarendAudioFileVolume>, 0},
-    {"che.audio.set_capture_raw_audio_interval", answer<&Audio::setCaptureRawDataInterval>, 1},
-    {"che.audio.set_render_raw_audio_interval", answer<&Audio::setRenderRawDataInterval>, 1},
-    {"che.audio.frame.number", [](Audio& audio, int n) { return audio.setMultiFrameInterleave(n, -1); }, 0},
-    {"che.audio.interleave.number", [](Audio& audio, int n) { return audio.setMultiFrameInterleave(-1, n); },
-     0},
-    {"che.audio.codec.bitrate", setCodecBitrate},
-    {"che.audio.set_preferred_audio_device_frequency", [](Audio&, int) { return 0; }},
+    {forServers("che.audio.output.routing"), setRouting, 0},
+    {forServers("che.audio.notify.routing"), answer<&Audio::notifyAudioOutputRouting>, 0},
+    {forServers("che.audio.input.volume"), answer<&Audio::setMicrophoneDeviceVolume>, 0},
+    {forServers("che.audio.output.volume"), answer<&Audio::setSpeakerDeviceVolume>, 0},
+    {forServers("che.audio.microphone.sensitivity"), answer<&Audio::setMicSensitivity>, 0},
+    {forServers("che.audio.record.signal.volume"), answer<&Audio::setRecordSignalMultiplier>, 0},
+    {forServers("che.audio.playout.signal.volume"), answer<&Audio::setPlayoutSignalMultiplier>, 0},
+    {forServers("che.audio.recap.interval"), answer<&Audio::setRecapStatus>, 0},
+    {notSecret("che.audio.test.start_recording_device"), answer<&Audio::startMicrophoneTest>, 0},
+    {forServers("che.audio.set_file_as_playout_volume"), answer<&Audio::setRenderFarendAudioFileVolume>, 0},
+    {forServers("che.audio.set_capture_raw_audio_interval"), answer<&Audio::setCaptureRawDataInterval>, 1},
+    {forServers("che.audio.set_render_raw_audio_interval"), answer<&Audio::setRenderRawDataInterval>, 1},
+    {forServers("che.audio.frame.number"),
+     [](Audio& audio, int n) { return audio.setMultiFrameInterleave(n, -1); }, 0},
+    {forServers("che.audio.interleave.number"),
+     [](Audio& audio, int n) { return audio.setMultiFrameInterleave(-1, n); }, 0},
+    {forServers("che.audio.codec.bitrate"), setCodecBitrate},
+    {forServers("che.audio.set_preferred_audio_device_frequency"), [](Audio&, int) { return 0; }},
 };
 
 int setCamera(Video& video, int index) {
@@ -233,50 +236,55 @@ int shareWindow(Video& video, int window) {
 }
 
 constexpr IntParameter<Video> kVideoNumbers[] = {
-    {"che.video.local.camera_index", setCamera},
-    {"che.video.set_screen_capture_window", answer<&Video::setWindowSharingID>},
-    {"che.video.start_screen_capture", shareWindow},
-    {"che.video.window_share.window_id", answer<&Video::setWindowSharingID>},
-    {"che.video.local.max_bitrate", tell<&Video::setMaxVideoBitrate>},
-    {"che.video.local.adjust.frame_rate", tell<&Video::adjustCodecFrameRates>},
-    {"che.video.capture.rotate", answer<&Video::setCaptureRotation>},
-    {"che.video.render.rotate", answer<&Video::setRenderRotation>},
-    {"che.video.peer.stop_render", answer<&Video::stopRemoteVideo>},
-    {"che.video.LogcatVideoQoS", tell<&Video::SetVideoQosInterval>},
-    {"che.video.set_send_fec_level", tell<&Video::setSendFecLevel>},
-    {"che.video.fec.mode",
+    {notSecret("che.video.local.camera_index"), setCamera},
+    {notSecret("che.video.set_screen_capture_window"), answer<&Video::setWindowSharingID>},
+    {notSecret("che.video.start_screen_capture"), shareWindow},
+    {notSecret("che.video.window_share.window_id"), answer<&Video::setWindowSharingID>},
+    {forServers("che.video.local.max_bitrate"), tell<&Video::setMaxVideoBitrate>},
+    {forServers("che.video.local.adjust.frame_rate"), tell<&Video::adjustCodecFrameRates>},
+    {forServers("che.video.capture.rotate"), answer<&Video::setCaptureRotation>},
+    {forServers("che.video.render.rotate"), answer<&Video::setRenderRotation>},
+    {forServers("che.video.peer.stop_render"), answer<&Video::stopRemoteVideo>},
+    {forServers("che.video.LogcatVideoQoS"), tell<&Video::SetVideoQosInterval>},
+    {forServers("che.video.set_send_fec_level"), tell<&Video::setSendFecLevel>},
+    {forServers("che.video.fec.mode"),
      [](Video& video, int mode) {
        video.setFecMode(mode, 1000);
        return 0;
      }},
-    {"che.video.layout.type", tell<&Video::setViewLayoutType>},
-    {"che.video.live.default_min_delay", tell<&Video::setDefaultLiveVideoDelay>, 200, 10000},
+    {forServers("che.video.layout.type"), tell<&Video::setViewLayoutType>},
+    {forServers("che.video.live.default_min_delay"), tell<&Video::setDefaultLiveVideoDelay>, 200, 10000},
 };
 
 // --- Texts
 
-constexpr std::string_view kIgnoredTexts[] = {"che.channel_name", "che.record_folder", "che.rtmp.url"};
+struct KeyAlone {
+  ParameterKey key;
+};
+
+constexpr KeyAlone kIgnoredTexts[] = {
+    {forServers("che.channel_name")}, {forServers("che.record_folder")}, {forServers("che.rtmp.url")}};
 
 constexpr Parameter<Audio, const char*> kAudioTexts[] = {
-    {"che.audio.codec.name", answer<&Audio::setCodecByName>},
-    {"che.audio.start_recording", answer<&Audio::startCallRecording>},
-    {"che.audio.start_nearend_recording", answer<&Audio::startNearEndRecording>},
-    {"che.audio.start_farend_recording", answer<&Audio::startFarEndRecording>},
-    {"che.audio.start_debug_recording", answer<&Audio::startDebugRecording>},
-    {"che.audio.test.start_playback_device", answer<&Audio::startSpeakerTest>},
-    {"che.audio.backup_audio_session_category", answer<&Audio::backupAudioSessionCategory>},
-    {"che.audio.backup_audio_session_mode", answer<&Audio::backupAudioSessionMode>},
-    {"che.audio.set_playback_device",
+    {forServers("che.audio.codec.name"), answer<&Audio::setCodecByName>},
+    {notSecret("che.audio.start_recording"), answer<&Audio::startCallRecording>},
+    {notSecret("che.audio.start_nearend_recording"), answer<&Audio::startNearEndRecording>},
+    {notSecret("che.audio.start_farend_recording"), answer<&Audio::startFarEndRecording>},
+    {notSecret("che.audio.start_debug_recording"), answer<&Audio::startDebugRecording>},
+    {notSecret("che.audio.test.start_playback_device"), answer<&Audio::startSpeakerTest>},
+    {forServers("che.audio.backup_audio_session_category"), answer<&Audio::backupAudioSessionCategory>},
+    {forServers("che.audio.backup_audio_session_mode"), answer<&Audio::backupAudioSessionMode>},
+    {notSecret("che.audio.set_playback_device"),
      [](Audio& audio, const char* id) { return audio.setPlayoutDevice(id); }},
-    {"che.audio.set_recording_device",
+    {notSecret("che.audio.set_recording_device"),
      [](Audio& audio, const char* id) { return audio.setRecordingDevice(id); }},
-    {"che.audio.start_record_intro",
+    {notSecret("che.audio.start_record_intro"),
      [](Audio& audio, const char* file) { return audio.startRecordIntro(file, 8000, 1000); }},
-    {"che.audio.start_playout_intro",
+    {notSecret("che.audio.start_playout_intro"),
      [](Audio& audio, const char* file) { return audio.startDecodeRecording(file, 48000); }},
-    {"che.audio.start_file_as_playout",
+    {notSecret("che.audio.start_file_as_playout"),
      [](Audio& audio, const char* file) { return audio.startPlayoutFarendAudioFile(file, -1, true, false); }},
-    {"che.audio.start_file_as_record",
+    {notSecret("che.audio.start_file_as_record"),
      [](Audio& audio, const char* file) { return audio.startPlayoutNearendAudioFile(file, -1); }},
 };
 
@@ -334,12 +342,12 @@ int setJitter(Audio& audio, const JsonWrapper& object) {
 }
 
 constexpr Parameter<Audio, const JsonWrapper&> kAudioObjects[] = {
-    {"che.audio.volume_indication", reportSpeakers},
-    {"che.audio.start_file_as_playout", playFile},
-    {"che.audio.start_file_as_record", speakFile},
-    {"che.audio.set_capture_raw_audio_format", setRawFormat<&Audio::setCaptureRawDataFormat>},
-    {"che.audio.set_render_raw_audio_format", setRawFormat<&Audio::setRenderRawDataFormat>},
-    {"che.audio.network_jitter", setJitter},
+    {forServers("che.audio.volume_indication"), reportSpeakers},
+    {notSecret("che.audio.start_file_as_playout"), playFile},
+    {notSecret("che.audio.start_file_as_record"), speakFile},
+    {notSecret("che.audio.set_capture_raw_audio_format"), setRawFormat<&Audio::setCaptureRawDataFormat>},
+    {forServers("che.audio.set_render_raw_audio_format"), setRawFormat<&Audio::setRenderRawDataFormat>},
+    {forServers("che.audio.network_jitter"), setJitter},
 };
 
 int setResolution(Video& video, const JsonWrapper& object) {
@@ -421,16 +429,27 @@ int syncWithVoice(Video& video, const JsonWrapper& object) {
 }
 
 constexpr Parameter<Video, const JsonWrapper&> kVideoObjects[] = {
-    {"che.video.local.resolution", setResolution},
-    {"che.video.local.bitrate", setVideoBitrate},
-    {"che.video.render_mode", setRenderMode},
-    {"che.video.view_orientation", setViewOrientation},
-    {"che.video.switch_view_by_uid", switchViews},
-    {"che.video.peer.receive", receivePeer},
-    {"che.video.setstream", setStream},
-    {"che.video.fec.mode", setFecMode},
-    {"che.video.avsync", syncWithVoice},
+    {forServers("che.video.local.resolution"), setResolution},
+    {forServers("che.video.local.bitrate"), setVideoBitrate},
+    {forServers("che.video.render_mode"), setRenderMode},
+    {forServers("che.video.view_orientation"), setViewOrientation},
+    {forServers("che.video.switch_view_by_uid"), switchViews},
+    {forServers("che.video.peer.receive"), receivePeer},
+    {forServers("che.video.setstream"), setStream},
+    {forServers("che.video.fec.mode"), setFecMode},
+    {forServers("che.video.avsync"), syncWithVoice},
 };
+
+// --- What stands in no table
+
+constexpr ParameterKey kLowBitRateStream = forServers("che.video.enableLowBitRateStream");
+constexpr ParameterKey kSpecifiedCodec = forServers("che.audio.specify.codec");
+constexpr ParameterKey kVideoFile = notSecret("che.video.start_video_file");
+constexpr ParameterKey kCameraId = notSecret("che.video.local.camera_id");
+constexpr ParameterKey kEngineMode = notSecret("che.engine_mode");
+constexpr ParameterKey kProfile = notSecret("che.profile");
+constexpr KeyAlone kSingleKeys[] = {{kLowBitRateStream}, {kSpecifiedCodec}, {kVideoFile},
+                                    {kCameraId},         {kEngineMode},     {kProfile}};
 
 // The devices whose music is streamed while others speak too.
 bool streamsMusic(int magicId) {
@@ -438,7 +457,23 @@ bool streamsMusic(int magicId) {
   return std::ranges::find(kDevices, magicId) != std::end(kDevices);
 }
 
+const ParameterKey* keyIn(std::string_view key, const auto&... tables) {
+  const ParameterKey* found = nullptr;
+  const auto search = [&](const auto& table) {
+    const auto* const row = find(table, key);
+    return row ? &row->key : nullptr;
+  };
+  ((found = search(tables)) || ...);
+  return found;
+}
+
 }  // namespace
+
+const ParameterKey* findParameterKey(std::string_view key) {
+  return keyIn(key, kAudioCommands, kProfileSwitches, kAudioSwitches, kForeignSwitches, kVideoSwitches,
+               kAudioNumbers, kVideoNumbers, kIgnoredTexts, kAudioTexts, kAudioObjects, kVideoObjects,
+               kSingleKeys);
+}
 
 int ChatEngineParameterHelper::setBoolParameter(const char* key, bool value) {
   if (!key) return kInvalidParameter;
@@ -463,7 +498,7 @@ int ChatEngineParameterHelper::setBoolParameter(const char* key, bool value) {
     log(kTraceError, "setBoolParameter('%s'): video engine not ready", key);
     return kNoVideoEngine;
   }
-  if (key == std::string_view("che.video.enableLowBitRateStream")) {
+  if (kLowBitRateStream == key) {
     set(profile::kEnableDualStream, value);
     if (m_video) m_video->EnableLowBitRateStream(value);
     return 0;
@@ -491,17 +526,17 @@ int ChatEngineParameterHelper::setNumberParameter(const char*, double) { return 
 
 int ChatEngineParameterHelper::setStringParameter(const char* key, const char* value) {
   if (!key) return kInvalidParameter;
-  if (std::ranges::find(kIgnoredTexts, key) != std::end(kIgnoredTexts)) return 0;
+  if (find(kIgnoredTexts, key)) return 0;
   const bool hasText = value && *value;
   if (const auto* const row = find(kAudioTexts, key)) {
     if (!hasText) return kInvalidParameter;
     return m_audio ? row->apply(*m_audio, value) : kNoAudioEngine;
   }
-  if (key == std::string_view("che.audio.specify.codec")) {
+  if (kSpecifiedCodec == key) {
     return m_audio ? specifyCodec(*m_audio, value) : kNoAudioEngine;
   }
-  const bool isVideoFile = key == std::string_view("che.video.start_video_file");
-  if (!isVideoFile && key != std::string_view("che.video.local.camera_id")) return kInvalidParameter;
+  const bool isVideoFile = kVideoFile == key;
+  if (!isVideoFile && kCameraId != key) return kInvalidParameter;
   if (!m_video) {
     log(kTraceError, "setStringParameter('%s''): video engine not ready", key);
     return kNoVideoEngine;
@@ -513,8 +548,8 @@ int ChatEngineParameterHelper::setStringParameter(const char* key, const char* v
 
 int ChatEngineParameterHelper::setObjectParameter(const char* key, const char* value) {
   if (!key) return kInvalidParameter;
-  if (key == std::string_view("che.engine_mode")) return applyMediaEngineMode(value);
-  if (key == std::string_view("che.profile")) {
+  if (kEngineMode == key) return applyMediaEngineMode(value);
+  if (kProfile == key) {
     if (value) profile::SetProfile(value);
     return kInvalidParameter;  // callers know that it has worked nevertheless
   }

@@ -2,14 +2,19 @@
 
 #include <cstddef>
 #include <string>
+#include <string_view>
 
 #include "chat_engine/chat_engine.h"
+#include "mediacore/parameter_key.h"
 
 namespace VoctaRTC {
 class JsonWrapper;
 }
 
 namespace vocta::media {
+
+// Null for a key that can't be set.
+const ParameterKey* findParameterKey(std::string_view key);
 
 // Carries out one "che." parameter: it changes the live profile, or tells the voice or video engine. Results
 // are those of IChatEngine; -1 for a key of the voice engine before there is one.

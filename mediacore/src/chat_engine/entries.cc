@@ -1,6 +1,7 @@
 #include "mediacore/entries.h"
 
 #include "chat_engine/chat_engine.h"
+#include "chat_engine/chat_engine_parameter_helper.h"
 #include "chat_engine/trace_service_impl.h"
 #include "modules/audio_coding/codecs/audio_profile.h"
 #include "profile/device_profile.h"
@@ -39,6 +40,8 @@ void destroyChatEngine(media::IChatEngine* engine) {
 media::ITraceService* createTraceService() { return new media::TraceServiceImpl; }
 
 const char* findChatEngineProfile(const char* deviceModel) { return profile::findProfile(deviceModel); }
+
+const media::ParameterKey* findChatEngineParameter(const char* key) { return media::findParameterKey(key); }
 
 const char* getChatEngineVersion() { return getChatEngineVersionEx(nullptr); }
 

@@ -10,10 +10,9 @@ namespace VoctaRTC {
 // True: the evp transport, with its packet FEC and back channel. False: standard RTP.
 inline std::atomic<bool> g_tv_fec = true;
 
-// The profile's keys of the same names, as they were when the video engine was initialised.
+// The profile's keys of the same names, as they were when the video engine was initialised. The transport was
+// chosen with them, and stays when the profile changes during a call ("che.profile").
 inline std::atomic<int32_t> gApplicationMode = 0;
-inline std::atomic<bool> gSoloMode = false;
-inline std::atomic<bool> gAudienceMode = false;
 inline std::atomic<int32_t> gVideoStreamType = 0;
 
 inline constexpr int32_t kApplicationModeLive = 1;

@@ -58,10 +58,10 @@ inline constexpr Setting<int> kAppMode{"appMode"};
 inline constexpr Setting<bool> kStreamMusic{"streamMusic"};
 inline constexpr Setting<bool> kLargeGroupCallMode{"largeGroupCallMode"};
 inline constexpr Setting<bool> kDisableAudio{"disableAudio"};
-inline constexpr Setting<bool> kTovuApp{"tovu_app"};
+inline constexpr Setting<bool> kTovuApp{"tovu_app"};  // an application that sends by the kind of network
 
 // The device.
-inline constexpr Setting<int> kMagicId{"magicId"};
+inline constexpr Setting<int> kMagicId{"magicId"};  // the model, by which the sound is tuned
 inline constexpr Setting<int> kCpuPower{"cpuPower"};
 inline constexpr Setting<bool> kUseOpensl{"useOpensl"};
 inline constexpr Setting<bool> kUseAudioExternalDevice{"useAudioExternalDevice"};
@@ -108,8 +108,8 @@ inline constexpr Setting<int> kVideoStreamType{"videoStreamType"};
 inline constexpr Setting<int> kCvoId{"cvoID", 4};
 inline constexpr Setting<bool> kCustomRotation{"customRotation"};
 inline constexpr Setting<bool> kVideoRecording{"videoRecording"};
-inline constexpr Setting<bool> kLiveVideoKesu{"live_video_kesu"};
-inline constexpr Setting<bool> kZelapp{"zelapp"};
+inline constexpr Setting<bool> kLiveVideoKesu{"live_video_kesu"};  // the application brings the pictures
+inline constexpr Setting<bool> kZelapp{"zelapp"};                  // such pictures lie on their side
 inline constexpr Setting<bool> kStandardVp8{"standardVP8"};
 inline constexpr Setting<int> kVideoCodecIndex{"videoCodecIndex", 1};
 inline constexpr Setting<bool> kFaultHwEncoder{"faultHwEncoder"};

@@ -73,10 +73,10 @@ int VideoEngineImpl::init() {
 }
 
 void VideoEngineImpl::readModes() {
-  gSoloMode = get(profile::kSoloMode);
-  gAudienceMode = get(profile::kAudienceMode);
   gApplicationMode = get(profile::kApplicationMode);
-  const Role liveRole = gAudienceMode ? kRoleAudience : gSoloMode ? kRoleSingleBroadcaster : kRoleBroadcaster;
+  const Role liveRole = get(profile::kAudienceMode) ? kRoleAudience
+                        : get(profile::kSoloMode)   ? kRoleSingleBroadcaster
+                                                    : kRoleBroadcaster;
   m_role = IsLiveBroadcasting() ? liveRole : kRoleCommunication;
   videoTrace(kTraceInfo, get(profile::kCustomRotation) ? "%s: custom rotation" : "%s: no custom rotation",
              "init");
@@ -90,8 +90,8 @@ void VideoEngineImpl::readModes() {
 
 void VideoEngineImpl::checkModes() const {
   if (m_role != kRoleCommunication) return expect(!g_tv_fec, "should set standardVP8() for live mode!");
-  expect(!gSoloMode, "should not set solo mode: it is for live");
-  expect(!gAudienceMode, "should not set audience mode: it is for live");
+  expect(!get(profile::kSoloMode), "should not set solo mode: it is for live");
+  expect(!get(profile::kAudienceMode), "should not set audience mode: it is for live");
 }
 
 int VideoEngineImpl::startModules() {
@@ -141,8 +141,7 @@ int VideoEngineImpl::setClientRole(Role role, bool videoEnabled) {
 }
 
 void VideoEngineImpl::switchLiveRole(Role role) {
-  expect(get(profile::kApplicationMode) == kApplicationModeLive,
-         "Bad application mode: should be APPLICATION_MODE_LIVE!");
+  expect(IsLiveBroadcasting(), "Bad application mode: should be APPLICATION_MODE_LIVE!");
   const auto broadcasts = [](Role each) {
     return each == kRoleBroadcaster || each == kRoleSingleBroadcaster;
   };

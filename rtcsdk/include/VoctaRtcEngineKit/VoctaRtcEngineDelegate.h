@@ -3,6 +3,8 @@
 //
 // `elapsed` is in milliseconds since the join was asked for. Codes are those of rtc/error_codes.h. A network
 // quality is 0 unknown, 1 excellent, 2 good, 3 poor, 4 bad, 5 very bad or 6 down.
+//
+// Without a new interface version only optional methods and types of blocks are added here.
 #import <CoreGraphics/CoreGraphics.h>
 #import <VoctaRtcEngineKit/VoctaRtcValues.h>
 

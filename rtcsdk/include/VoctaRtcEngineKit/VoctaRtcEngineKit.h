@@ -10,6 +10,8 @@
 // negated code of rtc/error_codes.h: -2 an argument is missing or wrong, -7 the kit has no application id or
 // was destroyed. Where an object is answered, a failure is nil. What comes of a call is told later: see
 // VoctaRtcEngineDelegate.h. User ids have 32 bits.
+//
+// Without a new interface version (rtc/rtc_engine.h) only methods, properties and categories are added.
 #import <VoctaRtcEngineKit/VoctaRtcEngineDelegate.h>
 #import <VoctaRtcEngineKit/VoctaRtcValues.h>
 #include <stdbool.h>

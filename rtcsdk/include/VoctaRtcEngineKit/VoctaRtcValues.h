@@ -1,5 +1,5 @@
 // The values that pass between the kit and the application. In a new one every number is 0 and every object
-// nil.
+// nil. They aren't for subclasses: properties may be added without a new interface version, and nothing else.
 #import <Foundation/Foundation.h>
 
 @class NSView;

@@ -13,6 +13,8 @@
 // The application releases a list before its manager, and the managers before the engine. Operations answer 0
 // or a negated ErrorCode. As with ParameterAccessor, those that set something only hand it over, and those
 // that get something wait for the engine.
+//
+// Without a new interface version only operations are added here, at the end of a class.
 namespace vocta::rtc {
 
 // The room for a device's name or id: UTF-8, cut between two characters, and a terminator.

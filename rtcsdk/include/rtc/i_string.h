@@ -8,6 +8,8 @@ namespace vocta::rtc {
 //
 //   AutoPtr<IString> callId;
 //   if (engine->getCallId(callId) == 0) std::puts(callId->c_str());
+//
+// Without a new interface version only names are added here.
 using media::util::AutoPtr;
 using media::util::IString;
 using media::util::Releaser;

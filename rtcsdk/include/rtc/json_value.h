@@ -12,6 +12,8 @@ namespace vocta::rtc {
 // finds nothing and changes nothing. Names are looked up without regard to letter case.
 //
 //   for (JsonValue child = list.firstChild(); child.isValid(); child = child.nextSibling()) ...
+//
+// Without a new interface version only operations are added, none of them virtual.
 class JsonValue {
  public:
   JsonValue() = default;

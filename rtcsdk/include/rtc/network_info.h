@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+// Without a new interface version only constants are added here.
 namespace vocta::rtc {
 
 enum NetworkType : int32_t {

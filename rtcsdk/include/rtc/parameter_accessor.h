@@ -21,7 +21,8 @@ class JsonValue;
 // when it is released meanwhile; -1 means that there is no such parameter, -2 that it has another type, and
 // `value` then stays as it is.
 //
-// Callable from any thread, as long as the engine lives.
+// Callable from any thread, as long as the engine lives. Without a new interface version only operations are
+// added, after the last virtual one.
 //
 // What applications use most:
 //

@@ -21,6 +21,10 @@
 //   engine->joinChannel(nullptr, "meeting", nullptr, 0);
 //   ...
 //   engine->leaveChannel();
+//
+// The library's name has the version of its interface, as in librtcsdk.so.1, and a program isn't started with
+// another one. Each header says what may be added without a new version; nothing else changes. Here that is
+// functions and constants: IRtcEngineEx begins where IRtcEngine ends.
 namespace vocta::rtc {
 
 class IPacketObserver;

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string>
 
+// Without a new interface version only constants are added here, and fields at the end of the stats: programs
+// that were built before lack a new event.
 namespace vocta::rtc {
 
 // How well the network carries the call.

@@ -12,6 +12,7 @@ class IAudioFrameObserver;
 class IVideoFrameObserver;
 }  // namespace vocta::media
 
+// Without a new interface version only operations are added here, at the end of a class.
 namespace vocta::rtc {
 
 class RtcContext;

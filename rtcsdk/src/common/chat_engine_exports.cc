@@ -22,6 +22,7 @@ extern "C" {
 [[gnu::weak]] Function<decltype(Exports::createChatEngine)> createChatEngine;
 [[gnu::weak]] Function<decltype(Exports::createTraceService)> createTraceService;
 [[gnu::weak]] Function<decltype(Exports::findChatEngineProfile)> findChatEngineProfile;
+[[gnu::weak]] Function<decltype(Exports::findChatEngineParameter)> findChatEngineParameter;
 [[gnu::weak]] Function<decltype(Exports::userManagerPendingView)> userManagerPendingView;
 [[gnu::weak]] Function<decltype(Exports::userManagerClearUserViews)> userManagerClearUserViews;
 [[gnu::weak]] Function<decltype(Exports::userManagerBindUserView)> userManagerBindUserView;
@@ -44,6 +45,7 @@ ChatEngineExports bind() {
       .createChatEngine = ::createChatEngine,
       .createTraceService = ::createTraceService,
       .findChatEngineProfile = ::findChatEngineProfile,
+      .findChatEngineParameter = ::findChatEngineParameter,
       .userManagerPendingView = ::userManagerPendingView,
       .userManagerClearUserViews = ::userManagerClearUserViews,
       .userManagerBindUserView = ::userManagerBindUserView,
@@ -94,6 +96,11 @@ const char* getMediaEngineSourceVersion() {
 const char* findChatEngineProfile(const char* deviceModel) {
   const auto entry = chatEngineExports().findChatEngineProfile;
   return entry ? entry(deviceModel) : nullptr;
+}
+
+const media::ParameterKey* findChatEngineParameter(const char* key) {
+  const auto entry = chatEngineExports().findChatEngineParameter;
+  return entry ? entry(key) : nullptr;
 }
 
 int registerVideoRenderFactory(media::ExternalRenderFactory* factory) {

@@ -10,6 +10,7 @@ class ExternalRenderFactory;
 class IAudioFrameObserver;
 class IChatEngine;
 class IVideoFrameObserver;
+struct ParameterKey;
 }  // namespace vocta::media
 
 namespace vocta::rtc {
@@ -24,6 +25,7 @@ struct ChatEngineExports {
   media::IChatEngine* (*createChatEngine)(const char* profile);
   media::ITraceService* (*createTraceService)();
   const char* (*findChatEngineProfile)(const char* deviceModel);
+  const media::ParameterKey* (*findChatEngineParameter)(const char* key);
   void (*userManagerPendingView)(void* canvas, void* view, unsigned uid);
   void (*userManagerClearUserViews)(void* canvas);
   void (*userManagerBindUserView)(unsigned uid, void* view, int renderMode, void* canvas);
@@ -43,6 +45,8 @@ const char* getMediaEngineVersion(int* build);
 const char* getMediaEngineSourceVersion();
 // Returns the media engine's built-in profile for a device, or null.
 const char* findChatEngineProfile(const char* deviceModel);
+// Returns the declared key of a "che." parameter that can be set, or null.
+const media::ParameterKey* findChatEngineParameter(const char* key);
 
 // Each of these returns -7 without its entry.
 int registerVideoRenderFactory(media::ExternalRenderFactory* factory);

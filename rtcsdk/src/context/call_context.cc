@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cctype>
-#include <cstring>
 
 #include "common/clock.h"
 #include "common/log.h"
@@ -394,24 +393,30 @@ bool CallContext::isPacketProcessingNeeded() const {
   return m_context.packetObserver() || !m_parameters.session.encryptionMasterKey.empty();
 }
 
-int CallContext::setParameter(const char* key, const JsonValue& value) {
-  struct Action {
-    const char* key;
-    int (CallContext::*run)(const JsonValue&);
-  };
+const CallContext::Action* CallContext::findAction(std::string_view key) {
   static constexpr Action kActions[] = {
-      {"rtc.log_file", &CallContext::setLogFilePath},
-      {"rtc.log_filter", &CallContext::setLogFilterMask},
-      {"rtc.video.set_remote_video_stream", &CallContext::setRemoteVideoStream},
+      {notSecret("rtc.log_file"), &CallContext::setLogFilePath},
+      {forServers("rtc.log_filter"), &CallContext::setLogFilterMask},
+      {forServers("rtc.video.set_remote_video_stream"), &CallContext::setRemoteVideoStream},
       {"rtc.api.start_recording_service", &CallContext::startRecordingService},
       {"rtc.api.stop_recording_service", &CallContext::stopRecordingService},
-      {"rtc.api.query_recording_service_status", &CallContext::queryRecordingService},
-      {"rtc.api.video.start_play_stream", &CallContext::startPlayStream},
-      {"rtc.api.video.stop_play_stream", &CallContext::stopPlayStream},
+      {forServers("rtc.api.query_recording_service_status"), &CallContext::queryRecordingService},
+      {notSecret("rtc.api.video.start_play_stream"), &CallContext::startPlayStream},
+      {forServers("rtc.api.video.stop_play_stream"), &CallContext::stopPlayStream},
   };
-  const auto action = std::ranges::find_if(
-      kActions, [key](const Action& candidate) { return std::strcmp(candidate.key, key) == 0; });
-  return action == std::end(kActions) ? -kErrorNotSupported : (this->*action->run)(value);
+  const auto* const action =
+      std::ranges::find_if(kActions, [key](const Action& candidate) { return candidate.key == key; });
+  return action == std::end(kActions) ? nullptr : action;
+}
+
+int CallContext::setParameter(const char* key, const JsonValue& value) {
+  const Action* const action = findAction(key);
+  return action ? (this->*action->run)(value) : -kErrorNotSupported;
+}
+
+const ParameterKey* CallContext::findKey(const char* key) const {
+  const Action* const action = findAction(key);
+  return action ? &action->key : nullptr;
 }
 
 int CallContext::getParameter(const char* key, const char*, JsonValue& value) {

@@ -106,6 +106,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   // These carry out the "rtc." keys that act and store nothing.
   int setParameter(const char* key, const JsonValue& value) override;
   int getParameter(const char* key, const char* arguments, JsonValue& value) override;
+  const ParameterKey* findKey(const char* key) const override;
 
   // Takes the role at once: servers that were asked have agreed.
   void setClientRole(int32_t role);
@@ -176,6 +177,11 @@ class CallContext : public TaskContext, public IParameterHandler {
   void onLastmileTest(bool enabled);
   void enableLastmileTest(bool enabled);
 
+  struct Action {
+    ParameterKey key;
+    int (CallContext::*run)(const JsonValue&);
+  };
+  static const Action* findAction(std::string_view key);
   int setLogFilePath(const JsonValue& path);
   int setLogFilterMask(const JsonValue& mask);
   int setRemoteVideoStream(const JsonValue& choice);

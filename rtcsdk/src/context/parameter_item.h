@@ -11,12 +11,18 @@
 
 #include "common/errors.h"
 #include "context/parameter_registry.h"
+#include "mediacore/parameter_key.h"
 
 // The kinds of typed settings. Each setting owns one value and answers for one key of the registry, from
 // which it also takes the value that waited for it.
 //
 // Settings change on the engine thread alone. Other threads may read numbers, flags and `empty()`.
 namespace vocta::rtc {
+
+using media::forServers;
+using media::notSecret;
+using media::ParameterKey;
+using media::secret;
 
 struct VideoProfileChoice {
   int32_t profile;
@@ -57,8 +63,8 @@ JsonValue toJson(const ClientRoleChoice& value);
 // member.
 class KeyRegistration {
  public:
-  KeyRegistration(ParameterRegistry& registry, const char* key, IParameterHandler* handler)
-      : m_registry(registry), m_key(key), m_registered(registry.registerHandler(key, handler)) {}
+  KeyRegistration(ParameterRegistry& registry, const ParameterKey& key, IParameterHandler* handler)
+      : m_registry(registry), m_key(key.name), m_registered(registry.registerHandler(key, handler)) {}
   KeyRegistration(const KeyRegistration&) = delete;
   KeyRegistration& operator=(const KeyRegistration&) = delete;
   ~KeyRegistration() {
@@ -112,7 +118,7 @@ class ParameterValue<std::string> {
 template <class T>
 class StoredParameter : public IParameterHandler, public ParameterValue<T> {
  public:
-  StoredParameter(ParameterRegistry& registry, const char* key, T initial)
+  StoredParameter(ParameterRegistry& registry, const ParameterKey& key, T initial)
       : ParameterValue<T>(std::move(initial)), m_registration(registry, key, this) {}
 
   int setParameter(const char*, const JsonValue& json) final {
@@ -172,7 +178,8 @@ class CheckedParameter : public StoredParameter<T> {
 template <class T>
 class ActionParameter : public IParameterHandler {
  public:
-  ActionParameter(ParameterRegistry& registry, const char* key) : m_registration(registry, key, this) {}
+  ActionParameter(ParameterRegistry& registry, const ParameterKey& key)
+      : m_registration(registry, key, this) {}
 
   // Replaces the listener; null removes it.
   void setListener(std::function<void(const T&)> listener) { m_listener = std::move(listener); }

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "common/chat_engine_exports.h"
 #include "common/errors.h"
 #include "common/log.h"
 #include "context/event_notifier.h"
@@ -13,105 +14,16 @@
 namespace vocta::rtc {
 namespace {
 
-constexpr const char* kSecretKeys[] = {
-    "rtc.client_role",
-    "rtc.encryption.master_key",
-    "rtc.renew_channel_key",
-    "rtc.api.start_recording_service",
-    "rtc.api.stop_recording_service",
-};
-
-// These name files or URLs, show the screen, open or choose a device, end what has taken its place, or touch
-// a key.
-constexpr const char* kApplicationOnlyKeys[] = {
-    "rtc.encryption.master_key",
-    "rtc.encryption.mode",
-    "rtc.renew_channel_key",
-    "rtc.channel_profile",
-    "che.engine_mode",
-    "che.profile",
-    "che.audio.test.start_recording_device",
-    "che.video.stop_screen_capture",
-    "rtc.log_file",
-    "che.audio.start_recording",
-    "che.audio.start_nearend_recording",
-    "che.audio.start_farend_recording",
-    "che.audio.start_debug_recording",
-    "che.audio.start_record_intro",
-    "che.audio.start_playout_intro",
-    "che.audio.start_file_as_playout",
-    "che.audio.pause_file_as_playout",
-    "che.audio.stop_file_as_playout",
-    "che.audio.start_file_as_record",
-    "che.audio.set_capture_raw_audio_format",
-    "che.audio.set_playback_device",
-    "che.audio.set_recording_device",
-    "che.audio.test.start_playback_device",
-    "che.video.local.camera_id",
-    "che.video.local.camera_index",
-    "che.video.start_video_file",
-    "che.video.stopVideoFile",
-    "che.video.server_mode",
-    "che.video.start_screen_capture",
-    "che.video.set_screen_capture_window",
-    "che.video.window_share.window_id",
-    "rtc.api.start_recording_service",
-    "rtc.api.stop_recording_service",
-    "rtc.api.video.start_play_stream",
-};
-
-// What lets the microphone, the camera and the preview through, each with the one value that a server may
-// give it: off.
-constexpr std::pair<const char*, const char*> kOffValues[] = {
-    {"rtc.audio.mute_me", "true"},
-    {"che.audio.mute_me", "true"},
-    {"che.disable.audio", "true"},
-    {"che.audio.external_device", "true"},
-    {"rtc.video.mute_me", "true"},
-    {"rtc.video.enabled", "false"},
-    {"rtc.video.capture", "false"},
-    {"rtc.video.preview", "false"},
-    {"che.video.local.capture", "false"},
-    {"che.video.local.send", "false"},
-    {"che.video.local.render", "false"},
-    {"rtc.client_role", R"([2,""])"},
-    {"che.audio.set_file_as_playout_replace", "true"},
-};
-
 // How loud the microphone is. A server may tune it, but not open one that the application has at 0.
 constexpr const char* kMicrophoneVolumes[] = {"che.audio.input.volume", "che.audio.record.signal.volume"};
-
-bool mayServerSet(const JsonValue& member, const std::set<const char*>& closedVolumes) {
-  const auto isNamed = [&](const char* key) { return strcasecmp(key, member.key()) == 0; };
-  if (std::ranges::any_of(closedVolumes, isNamed)) return member.toString() == "0";
-  const auto off = std::ranges::find_if(kOffValues, [&](const auto& row) { return isNamed(row.first); });
-  if (off != std::end(kOffValues)) return member.toString() == off->second;
-  return std::ranges::none_of(kApplicationOnlyKeys, isNamed);
-}
-
-bool isSecret(const char* key) {
-  return std::ranges::any_of(kSecretKeys, [key](const char* secret) { return strcasecmp(key, secret) == 0; });
-}
-
-// Nobody reads secrets from a log.
-std::string textForLog(const JsonValue& parameters) {
-  JsonValue shown;
-  shown.makeObject();
-  for (JsonValue member = parameters.firstChild(); member.isValid(); member = member.nextSibling()) {
-    JsonValue value = member;
-    if (isSecret(member.key())) value.setString("***");
-    shown.addMember(member.key(), value.release());
-  }
-  return shown.toString();
-}
 
 }  // namespace
 
 ParameterRegistry::ParameterRegistry(EventNotifier& notifier) : m_notifier(notifier) {}
 
-bool ParameterRegistry::registerHandler(const std::string& key, IParameterHandler* handler) {
-  if (!handler || key.empty() || !m_handlers.try_emplace(key, handler).second) return false;
-  deliverKept(*handler, [&key](std::string_view kept) { return kept == key; });
+bool ParameterRegistry::registerHandler(const media::ParameterKey& key, IParameterHandler* handler) {
+  if (!handler || key == "" || !m_handlers.try_emplace(key.name, Owner{handler, key}).second) return false;
+  deliverKept(*handler, [&key](std::string_view kept) { return key == kept; });
   return true;
 }
 
@@ -173,13 +85,40 @@ void ParameterRegistry::apply(const JsonValue& parameters, bool keepForLater, bo
   }
 }
 
+const media::ParameterKey* ParameterRegistry::findKey(const char* key) const {
+  if (const auto own = m_handlers.find(key); own != m_handlers.end()) return &own->second.key;
+  const media::ParameterKey* const found = m_defaultHandler ? m_defaultHandler->findKey(key) : nullptr;
+  return found ? found : findChatEngineParameter(key);
+}
+
+bool ParameterRegistry::mayServerSet(const media::ParameterKey& key, const JsonValue& value) const {
+  if (!key.serverValue) return false;
+  const std::string_view only = m_closedVolumes.contains(key.name) ? "0" : key.serverValue;
+  return only.empty() || value.toString() == only;
+}
+
+// Nobody reads secrets from a log.
+std::string ParameterRegistry::textForLog(const JsonValue& parameters) const {
+  JsonValue shown;
+  shown.makeObject();
+  for (JsonValue member = parameters.firstChild(); member.isValid(); member = member.nextSibling()) {
+    const media::ParameterKey* const key = findKey(member.key());
+    JsonValue value = member;
+    if (!key || key->isSecret) value.setString("***");
+    shown.addMember(member.key(), value.release());
+  }
+  return shown.toString();
+}
+
 void ParameterRegistry::setServerParameters(const char* text, bool keepForLater) {
   const JsonValue wanted(text);
   if (!wanted.isObject()) return;
   JsonValue parameters;
   parameters.makeObject();
   for (JsonValue member = wanted.firstChild(); member.isValid(); member = member.nextSibling()) {
-    if (mayServerSet(member, m_closedVolumes)) {
+    const media::ParameterKey* const key = findKey(member.key());
+    if (!key) continue;  // a policy's version, for example
+    if (mayServerSet(*key, member)) {
       parameters.addMember(member.key(), member.duplicateNode());
     } else {
       log(kLogWarning, "[rp] a server may not set %s", member.key());
@@ -221,7 +160,7 @@ void ParameterRegistry::getParameters(const char* text, JsonValue& values) {
 
 IParameterHandler* ParameterRegistry::exactHandler(const std::string& key) const {
   const auto handler = m_handlers.find(key);
-  return handler == m_handlers.end() ? nullptr : handler->second;
+  return handler == m_handlers.end() ? nullptr : handler->second.handler;
 }
 
 IParameterHandler* ParameterRegistry::prefixHandler(std::string_view key) const {

@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "mediacore/parameter_key.h"
 #include "rtc/json_value.h"
 
 namespace vocta::rtc {
@@ -22,6 +23,8 @@ class IParameterHandler {
   virtual int setParameter(const char* key, const JsonValue& value) = 0;
   // `arguments` is null when the request has none.
   virtual int getParameter(const char* key, const char* arguments, JsonValue& value) = 0;
+  // For a handler without keys of its own in the registry. Null for a key that it can't set.
+  virtual const media::ParameterKey* findKey(const char*) const { return nullptr; }
 
  protected:
   ~IParameterHandler() = default;
@@ -36,7 +39,7 @@ class ParameterRegistry {
 
   // A key keeps its first handler: false for a second one. The handler gets at once what waits for it. It is
   // not owned and must unregister before it ends.
-  bool registerHandler(const std::string& key, IParameterHandler* handler);
+  bool registerHandler(const media::ParameterKey& key, IParameterHandler* handler);
   bool unregisterHandler(const std::string& key);
   // Registers a handler for all keys that begin with the prefix.
   bool registerPrefixHandler(const std::string& prefix, IParameterHandler* handler);
@@ -50,23 +53,28 @@ class ParameterRegistry {
   // nobody knows waits for its handler. Each result is reported to the application, unless `silent`.
   void setParameters(const char* text, bool keepForLater, bool silent);
   void setParameters(const JsonValue& parameters, bool keepForLater, bool silent);
-  // What a media server wants to have set. Anybody could forge its datagrams, so it has no say in which files
-  // of this computer are written or played, what it fetches, or who records the call, nor in its key; it may
-  // switch microphone, camera and preview off, never on.
+  // What a media server or a policy wants to have set: only what the parameters' declarations allow.
   void setServerParameters(const char* text, bool keepForLater = false);
+  // As the parameter is declared, or null for one that can't be set.
+  const media::ParameterKey* findKey(const char* key) const;
 
   // Asks for an array of "key" or "key:arguments" and answers an object of what was found. Anything but an
   // array leaves `values` alone.
   void getParameters(const char* text, JsonValue& values);
 
  private:
-  using Handlers = std::unordered_map<std::string, IParameterHandler*>;
+  struct Owner {
+    IParameterHandler* handler;
+    media::ParameterKey key;
+  };
 
   struct Kept {
     std::string key;
     JsonValue value;
   };
 
+  bool mayServerSet(const media::ParameterKey& key, const JsonValue& value) const;
+  std::string textForLog(const JsonValue& parameters) const;
   void apply(const JsonValue& parameters, bool keepForLater, bool silent);
   int setParameter(const char* key, const JsonValue& value);
   IParameterHandler* exactHandler(const std::string& key) const;
@@ -76,12 +84,12 @@ class ParameterRegistry {
   void deliverKept(IParameterHandler& handler, const std::function<bool(std::string_view)>& matches);
 
   EventNotifier& m_notifier;
-  Handlers m_handlers;
-  Handlers m_prefixHandlers;
+  std::unordered_map<std::string, Owner> m_handlers;
+  std::unordered_map<std::string, IParameterHandler*> m_prefixHandlers;
   IParameterHandler* m_defaultHandler = nullptr;
   std::vector<Kept> m_kept;  // in the order in which the keys were first set
   // Those of the microphone's volumes that the application has set to 0.
-  std::set<const char*> m_closedVolumes;
+  std::set<std::string> m_closedVolumes;
 };
 
 }  // namespace vocta::rtc

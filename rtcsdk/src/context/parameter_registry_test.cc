@@ -99,17 +99,17 @@ TEST_F(ParameterRegistryTest, KeepsDottedKeysForTheirHandler) {
   EXPECT_THAT(exact.calls, ElementsAre("other.c=4"));
 }
 
-TEST_F(ParameterRegistryTest, AServerMayNotSetEverything) {
-  fallback.results = {{"rtc.log_file", 0},
-                      {"rtc.log_filter", 0},
-                      {"che.profile", 0},
-                      {"che.video.window_share.window_id", 0},
-                      {"rtc.api.video.start_play_stream", 0}};
-  registry.setDefaultHandler(&fallback);
+TEST_F(ParameterRegistryTest, AServerMaySetOnlyWhatSaysSo) {
+  exact.results = {{"rtc.silent", 0}, {"rtc.open", 0}, {"rtc.one_way", 0}, {"rtc.not_secret", 0}};
+  registry.registerHandler("rtc.silent", &exact);
+  registry.registerHandler(forServers("rtc.open"), &exact);
+  registry.registerHandler(forServers("rtc.one_way", "7"), &exact);
+  registry.registerHandler(notSecret("rtc.not_secret"), &exact);
   registry.setServerParameters(
-      R"({"rtc.log_file": "/a", "rtc.log_filter": 7, "rtc.log_file": "/b", "other.key": 1, "che.profile": {},
-          "che.video.window_share.window_id": 0, "rtc.api.video.start_play_stream": "http://a/b"})");
-  EXPECT_THAT(fallback.calls, ElementsAre("rtc.log_filter=7"));
+      R"({"rtc.silent": 1, "rtc.open": 2, "rtc.one_way": 3, "rtc.one_way": 7, "rtc.not_secret": 4,
+          "other.key": 5})");
+  EXPECT_THAT(exact.calls, ElementsAre("rtc.open=2", "rtc.one_way=7"));
+  exact.calls.clear();
   EXPECT_THAT(context.takeEvents(), IsEmpty());
   exact.results = {{"other.key", 0}};
   registry.registerHandler("other.key", &exact);
@@ -137,7 +137,7 @@ TEST_F(ParameterRegistryTest, AServerMayTuneTheMicrophoneButNotOpenIt) {
   for (const char* key : {"che.audio.input.volume", "che.audio.record.signal.volume"}) {
     exact.calls.clear();
     exact.results = {{key, 0}};
-    registry.registerHandler(key, &exact);
+    registry.registerHandler(forServers(key), &exact);
     const auto setting = [key](int volume) {
       return "{\"" + std::string(key) + "\": " + std::to_string(volume) + "}";
     };
@@ -203,17 +203,17 @@ TEST_F(ParameterRegistryTest, SettingsTakeTheirOwnTypeOnly) {
 }
 
 TEST_F(ParameterRegistryTest, KeepsSecretsOutOfTheLog) {
+  const RtcParameters parameters(registry);
   openLogFile("", 0);
   registry.setParameters(
-      R"({"rtc.encryption.master_key": "S3cret", "rtc.a": "b", "rtc.client_role": [1, "S3cret"],
-          "RTC.renew_channel_key": {"S3cret": 1}, "rtc.api.start_recording_service": "S3cret",
-          "rtc.api.stop_recording_service": "S3cret"})",
+      R"({"rtc.encryption.master_key": "S3cret", "rtc.audio.codec": "OPUS", "rtc.client_role": [1, "S3cret"],
+          "RTC.renew_channel_key": {"S3cret": 1}, "rtc.unknown": "S3cret"})",
       false, false);
   closeLog();
-  EXPECT_THAT(g_trace.lines, ElementsAre(R"([rp] {"rtc.encryption.master_key":"***","rtc.a":"b",)"
-                                         R"("rtc.client_role":"***","RTC.renew_channel_key":"***",)"
-                                         R"("rtc.api.start_recording_service":"***",)"
-                                         R"("rtc.api.stop_recording_service":"***"})"));
+  EXPECT_THAT(g_trace.lines,
+              ElementsAre(R"([rp] {"rtc.encryption.master_key":"***","rtc.audio.codec":"OPUS",)"
+                          R"("rtc.client_role":"***","RTC.renew_channel_key":"***",)"
+                          R"("rtc.unknown":"***"})"));
 }
 
 TEST_F(ParameterRegistryTest, SettingsTakeWhatWaitedForThem) {

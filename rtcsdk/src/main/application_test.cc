@@ -3,16 +3,66 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <future>
 
+#include "mediacore/i_audio_frame_observer.h"
+#include "mediacore/i_video_frame_observer.h"
+#include "mediacore/i_video_render.h"
+#include "mediacore/video_source.h"
 #include "platform/host.h"
 #include "rtc/packet_observer.h"
 #include "rtc/parameter_accessor.h"
 #include "rtc/rtc_engine.h"
+#include "rtc/rtc_engine_ex.h"
 
 namespace vocta::rtc {
 namespace {
+
+// A pointer to one more operation holds its place in the table of operations, in bytes, plus one.
+template <class Interface>
+size_t operations() {
+  struct Longer : Interface {
+    virtual void next() {}
+  };
+  void (Longer::*const next)() = &Longer::next;
+  size_t place = 0;
+  std::memcpy(&place, &next, sizeof place);
+  return place / sizeof(void*);
+}
+
+TEST(ApplicationTest, InterfacesStayAsLongAsTheirVersion) {
+  const struct {
+    const char* name;
+    size_t now;
+    size_t atTheVersion;
+  } kRows[] = {
+      // What applications implement, and IRtcEngine, after which IRtcEngineEx goes on.
+      {"IRtcEngineEventHandler", operations<IRtcEngineEventHandler>(), 41},
+      {"IPacketObserver", operations<IPacketObserver>(), 6},
+      {"IAudioFrameObserver", operations<media::IAudioFrameObserver>(), 5},
+      {"IVideoFrameObserver", operations<media::IVideoFrameObserver>(), 2},
+      {"ExternalVideoRenderer", operations<media::ExternalVideoRenderer>(), 3},
+      {"ExternalRenderFactory", operations<media::ExternalRenderFactory>(), 1},
+      {"IRtcEngine", operations<IRtcEngine>(), 31},
+      // What applications make, and the library reads or fills in.
+      {"RtcEngineContext", sizeof(RtcEngineContext), 16},
+      {"RtcEngineContextEx", sizeof(RtcEngineContextEx), 184},
+      {"VideoCanvas", sizeof(VideoCanvas), 24},
+      {"VideoProfileInfo", sizeof(VideoProfileInfo), 16},
+      {"WebAgentVideoStats", sizeof(WebAgentVideoStats), 20},
+      {"AudioVolumeInfo", sizeof(AudioVolumeInfo), 8},
+      {"NetworkInfo", sizeof(NetworkInfo), 264},
+      {"JsonValue", sizeof(JsonValue), 16},
+      {"ParameterAccessor", sizeof(ParameterAccessor), 16},
+      {"VideoSource", sizeof(media::VideoSource), 24},
+  };
+  for (const auto& [name, now, atTheVersion] : kRows) {
+    EXPECT_EQ(now, atTheVersion) << name
+                                 << ": raise SOVERSION in rtcsdk/src/main/CMakeLists.txt, then this number";
+  }
+}
 
 TEST(ApplicationTest, TalksToTheEngine) {
   int build = 0;

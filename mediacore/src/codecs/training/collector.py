@@ -25,6 +25,15 @@ def parse_rows(output):
     return tables
 
 
+def build(work, target, jobs):
+    """The path of the program."""
+    result = subprocess.run(['cmake', '--build', work / 'build', '--target', target, f'-j{jobs}'],
+                            stdout=subprocess.PIPE, text=True, check=False)
+    if result.returncode != 0:
+        raise RuntimeError(result.stdout)
+    return next((work / 'build').rglob(target))
+
+
 class Collector:
     def __init__(self, codec, write, work, jobs):
         self.target = f'{codec}_collect'
@@ -51,8 +60,4 @@ class Collector:
         text = self.write(model).text()
         if not self.tables.exists() or self.tables.read_text() != text:
             self.tables.write_text(text)
-        build = subprocess.run(['cmake', '--build', self.work / 'build', '--target', self.target, f'-j{self.jobs}'],
-                               stdout=subprocess.PIPE, text=True, check=False)
-        if build.returncode != 0:
-            raise RuntimeError(build.stdout)
-        return next((self.work / 'build').rglob(self.target))
+        return build(self.work, self.target, self.jobs)

@@ -28,10 +28,13 @@ import speech
 CODECS = Path(__file__).resolve().parent.parent
 ROOT = CODECS.parents[2]
 RECIPES = {path.relative_to(CODECS).parts[0]: path for path in sorted(CODECS.rglob('training/recipe.py'))}
+# The bandwidth extension's networks: no codec, and written by a program instead of a recipe.
+BWE = 'bwe'
+BWE_WEIGHTS = ROOT / 'mediacore/src/modules/audio_coding/bandwidth_extension/bwe_weights.cc'
 
 
 def committed_file(codec):
-    return RECIPES[codec].parent.parent / 'tables.cc'
+    return BWE_WEIGHTS if codec == BWE else RECIPES[codec].parent.parent / 'tables.cc'
 
 
 def make(codec, speech_hash, options):
@@ -47,6 +50,11 @@ def make(codec, speech_hash, options):
                           check=True, stdout=subprocess.PIPE).stdout
 
 
+def make_bwe(options):
+    program = collector.build(options.work, 'train_bwe', options.jobs)
+    return subprocess.run([program], input=speech.whole_clips(), check=True, stdout=subprocess.PIPE).stdout.decode()
+
+
 def first_difference(made, committed):
     if made.splitlines()[:2] != committed.splitlines()[:2]:
         return 'the speech differs: a package or speech.py has changed'
@@ -59,7 +67,7 @@ def first_difference(made, committed):
 
 def parse_options():
     parser = argparse.ArgumentParser(description=__doc__)
-    parser.add_argument('codecs', nargs='*', default=list(RECIPES), help=', '.join(RECIPES))
+    parser.add_argument('codecs', nargs='*', help=', '.join([*RECIPES, BWE]))
     parser.add_argument('--write', action='store_true', help='replace the committed files')
     parser.add_argument('--start', action='store_true', help='replace them by untrained tables')
     parser.add_argument('--jobs', type=int, default=os.cpu_count())
@@ -74,11 +82,14 @@ def main():
         speech_hash = speech.prepare(options.work / 'speech', options.jobs)
         collector.configure(ROOT, options.work)
     all_same = True
-    for codec in options.codecs:
+    for codec in options.codecs or [*RECIPES, *([] if options.start else [BWE])]:
         began = time.monotonic()
         (options.work / codec).mkdir(parents=True, exist_ok=True)
-        with ProcessPoolExecutor(1) as process:
-            made = process.submit(make, codec, speech_hash, options).result()
+        if codec == BWE:
+            made = make_bwe(options)
+        else:
+            with ProcessPoolExecutor(1) as process:
+                made = process.submit(make, codec, speech_hash, options).result()
         (options.work / codec / 'tables.cc').write_text(made)
         if options.write or options.start:
             committed_file(codec).write_text(made)

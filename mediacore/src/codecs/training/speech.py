@@ -61,6 +61,15 @@ def recording(clips, khz, random):
     return np.clip(np.round(joined + noise * random.standard_normal(len(joined))), -32768, 32767).astype(np.int16)
 
 
+def whole_clips():
+    """The English and the Russian sentences and all letters, one after the other as they are, at 16 kHz."""
+    folders = [SOUNDS / SENTENCES['allison'], SOUNDS / SENTENCES['ivrvoice'], LETTERS]
+    files = (file for folder in folders for file in folder.rglob('*'))
+    clips = sorted((file for file in files if file.suffix in ('.g722', '.ogg')), key=str)
+    batches = [clips[start:start + CLIPS_AT_ONCE] for start in range(0, len(clips), CLIPS_AT_ONCE)]
+    return b''.join(clip[16].tobytes() for batch in batches for clip in read_clips(batch, [16]))
+
+
 def prepare_speaker(folder, name, paths):
     seconds = SECONDS_OF_SENTENCES if name in SENTENCES else SECONDS_OF_LETTERS
     rates = [khz for khz in KHZ if name not in SENTENCES or khz <= MAX_KHZ_OF_SENTENCES]

@@ -15,10 +15,8 @@ constexpr int kRenderDelayMs = 10;
 constexpr int kCommunicationDelayMs = 200;
 constexpr int kBroadcasterDelayMs = 400;
 
-bool isLive() { return get(profile::kApplicationMode) == kApplicationModeLive; }
-
 int minReceiverDelayMs(int audienceDelayMs) {
-  if (!isLive()) return kCommunicationDelayMs;
+  if (!IsLiveBroadcasting()) return kCommunicationDelayMs;
   return get(profile::kAudienceMode) ? audienceDelayMs : kBroadcasterDelayMs;
 }
 
@@ -71,9 +69,9 @@ int ReceivePipeline::startStandardDecoding(const Settings& settings, Sink& sink)
   m_coding->SetReceiverRobustnessMode(ReceiverRobustness::kNone, kNoErrors);
   m_coding->SetMinReceiverDelay(minReceiverDelayMs(settings.audienceDelayMs));
 
-  auto thread =
-      ThreadWrapper::CreateThread([this, live = isLive()] { return live ? pumpNext() : decodeNext(); },
-                                  kHighestPriority, "VideoDecodingThread");
+  auto thread = ThreadWrapper::CreateThread(
+      [this, live = IsLiveBroadcasting()] { return live ? pumpNext() : decodeNext(); }, kHighestPriority,
+      "VideoDecodingThread");
   if (!thread) return videoTrace.Fail("%s: could not create video decode thread", __func__);
   if (!thread->Start()) return videoTrace.Fail("%s: could not start video decode thread", __func__);
   m_thread = std::move(thread);

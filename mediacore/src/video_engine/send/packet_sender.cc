@@ -4,7 +4,6 @@
 #include <array>
 
 #include "common_video/video_mode.h"
-#include "profile/device_profile.h"
 #include "system_wrappers/logging/jtag.h"
 
 namespace vocta::media {
@@ -87,7 +86,7 @@ int PacketSender::SendVideoPacket(std::span<const uint8_t> packet, const PacketP
   const bool isLarge = info.stream() == kLargeStream;
   jtagLockedIncreaseCounter(isLarge ? kJtagToSendVPacksMaster : kJtagToSendVPacksSmall);
   // What the guard drops isn't counted, so it lets go after one interval.
-  if (!m_statistics.isBitrateInControl() && get(profile::kApplicationMode) == kApplicationModeLive) return 0;
+  if (!m_statistics.isBitrateInControl() && IsLiveBroadcasting()) return 0;
   m_statistics.onPacketSent(info.stream(), info.length, place.frame_number);
 
   if (isLarge || !m_isSingleStream) {

@@ -24,11 +24,11 @@
 //
 // A message is its fields; writing and reading both follow from them:
 //
-//   struct PeerTyping : Message<PeerTyping, kPeerService, 12> {
+//   struct VosLogout : Message<VosLogout, kMediaService, 3> {
+//     uint32_t cid = 0;
 //     uint32_t uid = 0;
-//     std::string text;
 //
-//     static auto fields(auto& m) { return std::tie(m.uid, m.text); }
+//     static auto fields(auto& m) { return std::tie(m.cid, m.uid); }
 //   };
 //
 // Field types: integers, enumerations and bool; std::string; std::array of bytes (no count); vectors, sets

@@ -5,7 +5,7 @@
 
 namespace VoctaRTC::acm2 {
 
-// A network with one hidden layer. Written by train_bwe.
+// A network with one hidden layer. Written by train_bwe, in `make tables`.
 template <size_t kInputs, size_t kHidden, size_t kOutputs>
 struct BweNetwork {
   float IW[kHidden][kInputs];

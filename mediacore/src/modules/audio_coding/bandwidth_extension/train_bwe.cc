@@ -1,11 +1,5 @@
-// Trains the networks that guess the upper band of speech, and prints bwe_weights.cc.
-//
-//   find /usr/share/asterisk/sounds /usr/share/klettres -name "*.g722" -o -name "*.ogg" | LC_ALL=C sort |
-//     while read f; do ffmpeg -v error -i "$f" -f s16le -ar 16000 -ac 1 - </dev/null; done |
-//     train_bwe > bwe_weights.cc
-//
-// The recordings come in the packages asterisk-core-sounds-en-g722, asterisk-core-sounds-ru-g722 and
-// klettres-data. Every fifth minute is kept out of the training, to measure on.
+// Trains the networks that guess the upper band of speech, and prints bwe_weights.cc. `make tables` gives it
+// the speech, at 16 kHz. Every fifth minute is kept out of the training, to measure on.
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -234,7 +228,7 @@ int Main() {
     std::ranges::copy(Examples(minute), std::back_inserter(count % 5 == 0 ? test : training));
   }
   printf(
-      "// Written by train_bwe.\n#include \"modules/audio_coding/main/bwe_network.h\"\n\n"
+      "// Written by train_bwe.\n#include \"modules/audio_coding/bandwidth_extension/bwe_network.h\"\n\n"
       "namespace VoctaRTC::acm2 {\n\n// clang-format off\n");
   Make("CepstralNetwork kCepstralNetwork", CepstralNetwork{}, &Example::high, training, test);
   Make("GainNetwork kGainNetwork", GainNetwork{}, &Example::gain, training, test);

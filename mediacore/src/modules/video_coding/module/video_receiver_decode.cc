@@ -136,7 +136,7 @@ int32_t VideoReceiver::HandleDecodeResult(const VCMEncodedFrame& frame, int32_t 
 int32_t VideoReceiver::HandleDecodeError(const VCMEncodedFrame& frame, int32_t error) {
   const int64_t now_ms = clock_.TimeInMilliseconds();
   if (!failing_since_ms_) failing_since_ms_ = now_ms;
-  if (profile::get(profile::kApplicationMode) == kApplicationModeLive) return error;
+  if (IsLiveBroadcasting()) return error;
 
   Trace::Add(kTraceError, kTraceVideoCoding, trace_id_,
              "Failed to decode frame %u, return error code is %d uid (%u)", frame.TimeStamp(), error, uid_);

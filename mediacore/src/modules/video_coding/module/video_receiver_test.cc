@@ -265,7 +265,7 @@ TEST_F(VideoReceiverTest, LastingErrorsAskForOneKeyFrameExceptInABroadcast) {
   for (const auto& [error, patience_ms, live] : {std::tuple(kCodecBackChannelUninitialized, 300, false),
                                                  {kCodecError, 2000, false},
                                                  {kCodecError, 2000, true}}) {
-    vocta::profile::set(vocta::profile::kApplicationMode, live);
+    gApplicationMode = live ? kApplicationModeLive : 0;
     viewer_.key_frame_requests = 0;
     EXPECT_CALL(decoder_, Decode).WillOnce(Return(kCodecOk)).WillRepeatedly(Return(error));
     for (const auto& [wait_ms, requests] : {std::pair(0, 0), {0, 0}, {patience_ms, 0}, {1, 1}, {1, 1}}) {
@@ -274,7 +274,7 @@ TEST_F(VideoReceiverTest, LastingErrorsAskForOneKeyFrameExceptInABroadcast) {
       EXPECT_EQ(viewer_.key_frame_requests, live ? 0 : requests);
     }
   }
-  vocta::profile::SetProfile("{}");
+  gApplicationMode = 0;
 }
 
 TEST_F(VideoReceiverTest, ADecoderWithoutAPictureSoonAsksForAKeyFrame) {
