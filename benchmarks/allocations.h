@@ -5,7 +5,7 @@
 
 namespace allocations {
 
-// By all threads, since the program began.
+// Counts the allocations of all threads since the program began.
 int64_t Count();
 
 // What the calling thread has taken, less what it has given back.

@@ -99,7 +99,7 @@ Signal Through(const Processor& process, const Signal& played, const Signal& cap
   return InPieces(captured, rate / 100, [&](int16_t* piece, size_t at) { process(&played[at], piece); });
 }
 
-// After 10 s of the speech, and for silence after 10 s more of that.
+// Measures after 10 s of the speech or, with `in_silence`, after 10 s more of silence.
 void Time(benchmark::State& state, Processor (*make)(), int rate, bool in_silence = false) {
   Signal played = RecordedSpeech(0, 10, rate);
   Signal captured = sounds::InRoom({.microphone_rate = rate, .echo_loss_db = 10, .noise_dbfs = -60}, played,

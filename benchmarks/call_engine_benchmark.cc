@@ -32,7 +32,7 @@ constexpr uint32_t kFirstPeer = 2002;
 // Fewer would use up their packet numbers within a second, and be taken for echoes of themselves.
 constexpr uint32_t kMinUsers = 10;
 
-// Of this thread's processor time: other programs don't count.
+// Measures this thread's processor time: other programs don't count.
 class Stopwatch {
  public:
   double seconds() const { return now() - m_start; }
@@ -67,7 +67,7 @@ class Socket {
     Packer packer;
     send(to, message.pack(packer));
   }
-  // Empty when nothing waits; good until the next call.
+  // The result is empty when nothing waits, and good until the next call.
   std::span<const uint8_t> receive(SocketAddress& from) {
     socklen_t length = SocketAddress::capacity();
     const ssize_t size = recvfrom(m_descriptor, m_buffer, sizeof m_buffer, 0, from.data(), &length);

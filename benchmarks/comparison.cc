@@ -69,7 +69,7 @@ void PrintLine(FILE* table, const std::string& what, const std::string& ours, co
                goal.c_str());
 }
 
-// False when a figure is missing.
+// Returns false when a figure is missing.
 bool PrintRow(FILE* table, const Row& row, const Figures& figures) {
   if (!figures.contains(row.ours) || !(row.peer.empty() || figures.contains(row.peer))) return false;
   const Figure& ours = figures.at(row.ours);

@@ -12,7 +12,7 @@
 
 namespace comparison {
 
-// For ours divided by the peer's; in a row without a peer, for ours itself.
+// The goal for our figure divided by the peer's; in a row without a peer, for ours itself.
 struct Goal {
   enum Kind { kNone, kAtMost, kAtLeast } kind = kNone;
   double limit = 0;

@@ -44,7 +44,7 @@ void pluginCipher(benchmark::State& state) {
 }
 BENCHMARK(pluginCipher);
 
-// With the header, the sum of the bytes, the clock and the counters.
+// Times the encryption with the header, the sum of the bytes, the clock and the counters.
 void packetEncryptor(benchmark::State& state) {
   IRtcEngineEventHandler handler;
   CallServices services;

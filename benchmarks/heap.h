@@ -5,7 +5,7 @@
 
 namespace heap {
 
-// Of all threads, the blocks that are large enough to be mapped by themselves included.
+// The bytes of all threads, with the blocks that are large enough to be mapped by themselves.
 inline double Bytes() {
   const struct mallinfo2 heap = mallinfo2();
   return static_cast<double>(heap.uordblks + heap.hblkhd);

@@ -125,7 +125,7 @@ void CrossCorrelation(benchmark::State& state) {
 }
 BENCHMARK(CrossCorrelation)->ArgName("length")->Arg(50)->Arg(240);
 
-// To 110 samples at 4 kHz, from 8, 16 and 48 kHz.
+// Makes 110 samples at 4 kHz from 8, 16 and 48 kHz.
 void DownsampleFast(benchmark::State& state) {
   VrtcSpl_Init();
   const int factor = static_cast<int>(state.range(0));

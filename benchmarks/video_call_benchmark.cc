@@ -67,7 +67,7 @@ struct DecodedFrames final : IVideoFrameObserver {
   std::counting_semaphore<> count{0};
 };
 
-// In real time. The codecs time themselves by the clock, so the machine should be idle.
+// Runs in real time. The codecs time themselves by the clock, so the machine should be idle.
 void BM_Call(benchmark::State& state) {
   const pictures::Footage& film = Film640();
   DecodedFrames decoded;
@@ -122,7 +122,7 @@ const std::vector<std::vector<LoopedVideo::Packet>>& RecordedFrames() {
   return frames;
 }
 
-// As fast as they decode.
+// The users' frames come as fast as they are decoded.
 void BM_Users(benchmark::State& state) {
   const auto& frames = RecordedFrames();
   const auto users = static_cast<uint32_t>(state.range(0));

@@ -189,7 +189,7 @@ const std::vector<Frame>& StreamOf() {
   return stream;
 }
 
-// For BM_Loss<Ours> and BM_Loss<Stock>.
+// Adds the rows of BM_Loss<Ours> and BM_Loss<Stock>.
 inline bool AddLossRows(const std::string& codec) {
   for (const std::string loss : {"0", "5", "20"}) {
     for (const std::string figure : {"psnr", "kbps", "key_frames", "sent_percent", "shown_percent"}) {

@@ -52,7 +52,7 @@ Signal ExampleSpeech(int rate) {
   return speech;
 }
 
-// Twenty up to 8 kHz.
+// There are twenty bands up to 8 kHz.
 size_t BandOf(double hz) { return static_cast<size_t>(20 * std::asinh(hz / 600) / std::asinh(8000.0 / 600)); }
 
 std::vector<double> BandPowers(std::vector<float> samples, int rate) {
@@ -89,8 +89,8 @@ const Speech& SpeechAt(int rate) {
   return speech;
 }
 
-// To the millisecond by the envelope. Where the waveform survives, to the sample by the steps between its
-// samples, which leave out the phase of low frequencies.
+// Finds the delay to the millisecond by the envelope and, where the waveform survives, to the sample by the
+// steps between its samples, which leave out the phase of low frequencies.
 size_t Delay(const Signal& original, const Signal& decoded, int rate) {
   const size_t rough = codec_checks::MatchEnvelopes(original, decoded, rate).delay;
   const size_t reach = 3 * rate / 1000;

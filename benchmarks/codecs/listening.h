@@ -23,7 +23,7 @@ struct Quality {
   double signal_to_noise = 0;           // says nothing of a vocoder
 };
 
-// In samples, up to 80 ms.
+// The delay of `decoded` in samples, up to 80 ms.
 size_t Delay(const codec_checks::Signal& original, const codec_checks::Signal& decoded, int rate);
 
 Quality Listen(const codec_checks::Signal& original, const codec_checks::Signal& decoded, int rate,

@@ -10,7 +10,7 @@
 // Setters only hand their values over. What comes of them is told later, in the order of the calls.
 class Answers {
  public:
-  // From one thread.
+  // Called from one thread.
   void onApiCallExecuted(std::string_view api, int error) {
     if (m_isSettled || (!error && api != "rtc.api.join_channel")) return;
     m_isSettled = true;

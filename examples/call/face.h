@@ -14,7 +14,7 @@ class Face {
  public:
   Face(const Options& options, const Film::Format& format);
 
-  // One of the three.
+  // Call one of these three.
   void showThroughSource() { show(intoVideoSource(source)); }
   void showToCamera() { show(beforeSimulatedCamera()); }
   void showOnScreen() { show(ontoSimulatedDisplay(m_format)); }
@@ -22,7 +22,7 @@ class Face {
   // A view for the other's video: the application's own, or one of the platform.
   OwnView* ownView() { return &m_ownView; }
   void* platformView();
-  // One of the platform that nobody looks at, for the preview.
+  // A view of the platform that nobody looks at, for the preview.
   void* mirror();
 
   // Leaves the last picture that was seen, beside what was sent, for `makeCallPicture`.

@@ -16,7 +16,7 @@ class News {
 
   explicit News(const Person& person) : m_person(person) {}
 
-  // Each from one thread. Grades are told when they change.
+  // Each is called from one thread. Grades are told when they change.
   void onGrades(uint32_t uid, int up, int down);
   void onLogLine(std::string_view line);
 

@@ -16,7 +16,7 @@ class Person {
   // Prints a line behind the person's name. Any thread may call it.
   [[gnu::format(printf, 2, 3)]] void say(const char* format, ...) const;
 
-  // False when nobody came.
+  // Returns false when nobody came.
   bool converse();
   // Prints and keeps what came of the other: whether that was enough.
   bool sumUp();

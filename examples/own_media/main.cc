@@ -63,7 +63,7 @@ class Sound : public media::IAudioFrameObserver {
   bool onPlayedAudioFrame(AudioFrame& frame) override {
     return write(m_heard, frame.buffer, sizeof(int16_t) * frame.samples) > 0;
   }
-  void onRemoteUserAudioFrame(uint32_t, AudioFrame&) override {}  // each by himself, for who wants that
+  void onRemoteUserAudioFrame(uint32_t, AudioFrame&) override {}  // each user's sound alone
 
  private:
   const int m_said, m_heard;
@@ -155,7 +155,7 @@ std::atomic<bool> isInterrupted = false;
 int main(int argc, char** argv) try {
   const int seconds = argc < 7 ? 0 : std::atoi(argv[5]);
   if (seconds <= 0) return std::cerr << "usage: own_media SOUND PICTURES HEARD SEEN SECONDS ROOM...\n", 2;
-  // For the others, who is killed stays in the room for 20 s.
+  // For the others, a program that is killed stays in the room for 20 s.
   std::signal(SIGINT, [](int) { isInterrupted = true; });
 
   // All these are used until the engine is gone.

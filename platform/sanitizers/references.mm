@@ -1,5 +1,5 @@
-// Foundation counts references where the thread sanitizer doesn't see it. Who frees an object would then seem to
-// race all who used it before.
+// Foundation counts references where the thread sanitizer doesn't see it. A thread that frees an object would
+// then seem to race all that used it before.
 #import <Foundation/Foundation.h>
 #include <sanitizer/tsan_interface.h>
 

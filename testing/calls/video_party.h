@@ -66,7 +66,7 @@ class VideoParty {
   void letPlatformDraw() {
     query<MediaEngineRegistrar>(kMediaEngineRegistrar).registerVideoRenderFactory(nullptr);
   }
-  // In a new view of our own.
+  // Shows the user in a new view of our own.
   void show(uint32_t uid, int width = 640, int height = 360) {
     m_views.push_back({width, height, [this, uid](const OwnView::Shown& shown) {
                          if (ReadNumber(shown.picture)) m_watcher(uid, shown);

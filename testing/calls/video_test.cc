@@ -23,7 +23,7 @@ class Sightings {
     std::lock_guard lock(m_lock);
     m_widths[uid].push_back(width);
   }
-  // Since the last call.
+  // Returns the widths since the last call.
   std::vector<int> take(uint32_t uid) {
     std::lock_guard lock(m_lock);
     return std::exchange(m_widths[uid], {});

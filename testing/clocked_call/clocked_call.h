@@ -39,7 +39,7 @@ class ClockedClient {
 
   KeptMedia media;
   TestContext context;
-  // One packet in each step.
+  // Whether it sends a voice packet in each step.
   bool speaks = true;
   bool sendsVideo = false;
 
@@ -65,7 +65,7 @@ class ClockedCall {
   ClockedClient& addClient(uint32_t uid) { return m_clients.emplace_back(*this, uid); }
 
   void run(uint32_t ms);
-  // False when it still doesn't hold after `limitMs`.
+  // Returns false when `done` still doesn't hold after `limitMs`.
   bool runUntil(const std::function<bool()>& done, uint32_t limitMs);
 
   LocalServers servers;

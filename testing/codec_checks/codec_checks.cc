@@ -15,7 +15,7 @@
 namespace codec_checks {
 namespace {
 
-// Over the length of the shorter one, without their means.
+// Correlates over the length of the shorter one, without their means.
 template <typename T>
 double Correlation(std::span<const T> a, std::span<const T> b) {
   const size_t count = std::min(a.size(), b.size());

@@ -23,7 +23,7 @@ class Codec {
   virtual void Encode(const int16_t* frame, Payload& payload) = 0;
   virtual void Decode(const Payload& payload, int16_t* frame) = 0;
 
-  // Its whole frames.
+  // Encodes the whole frames of the sound.
   Payloads EncodeAll(std::span<const int16_t> sound);
   Signal DecodeAll(const Payloads& payloads);
   Signal RoundTrip(std::span<const int16_t> sound) { return DecodeAll(EncodeAll(sound)); }
@@ -47,7 +47,7 @@ uint32_t Checksum(std::span<const int16_t> values);
 // Silence, full-scale squares of several periods and full-scale noise, `length` samples of each.
 Signal HardSounds(size_t length);
 
-// In dB, over what the two share when `decoded` is `delay` samples late.
+// Returns the ratio in dB, over what the two share when `decoded` is `delay` samples late.
 double SignalToNoise(std::span<const int16_t> original, std::span<const int16_t> decoded, size_t delay);
 
 // The correlation of the sound with itself so many samples later: 1 if it repeats exactly.
@@ -55,7 +55,7 @@ double Periodicity(std::span<const int16_t> sound, size_t lag);
 // The shortest lag at which it repeats nearly as well as at any.
 size_t PitchLag(std::span<const int16_t> sound, size_t min_lag, size_t max_lag);
 
-// Of the difference between neighbouring samples: a click makes it large.
+// The largest difference between neighbouring samples: a click makes it large.
 int LargestStep(std::span<const int16_t> sound);
 
 // How the level of `decoded` follows that of `original`, which holds for a vocoder too.

@@ -69,7 +69,7 @@ class Mangler {
   std::mt19937 random_{1};
 };
 
-// In a block of its exact size, so that the sanitizer sees a read past the end.
+// Copies the input into a block of its exact size, so that the sanitizer sees a read past the end.
 void Run(const FuzzInput& input) {
   const FuzzInput exact(input.begin(), input.end());
   LLVMFuzzerTestOneInput(exact.data(), exact.size());

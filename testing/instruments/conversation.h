@@ -20,7 +20,7 @@ class Conversation {
   void otherHasCome() { note(m_isOtherHere); }
   void otherHasGone() { note(m_isOtherDone); }
 
-  // Waits for the other, and until the other reads along. False when that doesn't happen.
+  // Waits for the other, and until the other reads along. Returns false when that doesn't happen.
   bool greet();
   void tell(const std::vector<CallClock::time_point>& timesOfPieces);
   // Waits until the other has told so many times.

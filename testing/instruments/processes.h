@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-// Starts this program once more, with these arguments behind its name. -1 when that fails.
+// Starts this program once more, with these arguments behind its name. Returns -1 when that fails.
 pid_t startMyselfWith(std::vector<std::string> arguments);
 
 // Waits for the process: whether it ended with 0.

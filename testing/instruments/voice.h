@@ -29,12 +29,12 @@ class Voice : public vocta::media::IAudioFrameObserver {
 
   void startToSpeak();
   void stopSpeaking();
-  // After a turn of speaking, and a second in which nobody spoke.
+  // Called after a turn of speaking, and a second in which nobody spoke.
   OwnEcho ownEcho(double roundTripMs);
-  // When the pieces began that were said since the last call.
+  // Returns when the pieces began that were said since the last call.
   std::vector<CallClock::time_point> takeTimesOfPieces();
   Recording heard();
-  // In dB below the loudest possible.
+  // Returns the level in dB below the loudest possible.
   double levelOfLastSecond();
   // For long calls, of which only that level is wanted.
   void forgetAllButLastSecond();

@@ -46,5 +46,5 @@ struct OwnEcho {
 OwnEcho measureOwnEcho(const Sound& said, const Sound& heard, size_t turnStart, size_t turnEnd,
                        double roundTripMs);
 
-// In dB below the loudest possible.
+// Returns the level in dB below the loudest possible.
 double levelOf(std::span<const int16_t> sound);

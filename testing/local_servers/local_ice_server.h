@@ -32,9 +32,9 @@ class LocalIceServer {
   // The parameters that let a client take the direct path with this server's help, as a JSON object.
   std::string clientParameters() const;
 
-  // From or to kNone only for those who join afterwards.
+  // A change from or to kNone counts only for those who join afterwards.
   void setNat(Nat nat);
-  // Of the way through the NAT.
+  // Sets the conditions of the way through the NAT.
   void setConditions(NetworkConditions conditions);
   // What the orders to probe say from now on.
   void setOrder(uint32_t rttMs, IceOptions options);
@@ -72,7 +72,7 @@ class LocalIceServer {
   void passNat(const Member& to, std::span<const uint8_t> datagram, const Endpoint& from);
 
   Member* findMember(const IceIdentity& identity);
-  // Only at the address at which it joined.
+  // Finds a member only at the address at which it joined.
   Member* findSender(const IceIdentity& identity, const Endpoint& from);
   IcePeerList peersOf(const std::string& resource) const;
 

@@ -51,7 +51,7 @@ class LocalServers {
   // Sees what is sent to the relay, on the servers' thread; it must not call them. Null ends that.
   void watchRelay(Watcher watcher);
 
-  // Who came through two doors counts twice.
+  // A user who came through two doors counts twice.
   size_t memberCount() const;
   // How many messages of this kind have arrived.
   int received(uint16_t service, uint16_t uri) const;

@@ -130,7 +130,7 @@ void MediaRelay::login(Unpacker& unpacker, const Endpoint& from) {
   sendMessage(m_send, from, response);
 }
 
-// Over standard RTP the newcomer can't ask for key frames himself.
+// Over standard RTP the newcomer can't ask for key frames.
 void MediaRelay::askForStreams(uint32_t newcomer, Channel& channel) {
   for (auto& [id, member] : channel) {
     if (id.uid == newcomer || !member.sendsStandardVideo) continue;
@@ -161,7 +161,7 @@ void MediaRelay::askForStream(uint32_t requester, uint32_t sender, media::VideoS
   }
 }
 
-// Who has left altogether and comes back must be told anew which stream the others wish.
+// A user who has left altogether and comes back must be told anew which stream the others wish.
 void MediaRelay::logout(MemberId leaver, Channel& channel) {
   channel.erase(leaver);
   if (std::ranges::any_of(channel, [&](const auto& each) { return each.first.uid == leaver.uid; })) return;
@@ -252,7 +252,7 @@ void MediaRelay::echo(std::span<const uint8_t> datagram, Member& member) {
   sendMessage(m_send, member.endpoint, *audio);
 }
 
-// To everyone else; packets sent again only to those who asked, when it is known who did. Of video,
+// Relays to everyone else; packets sent again only to those who asked, when it is known who did. Of video,
 // each gets one stream.
 void MediaRelay::relay(std::span<const uint8_t> datagram, uint16_t uri, MemberId sender, Channel& channel) {
   const auto& requesters = channel[sender].requesters;
@@ -282,7 +282,7 @@ void MediaRelay::relayRequest(std::span<const uint8_t> datagram, uint16_t answer
   }
 }
 
-// As clients count: audio that is sent again counts on its way up alone.
+// Counts as clients do: audio that is sent again counts on its way up alone.
 void MediaRelay::forward(std::span<const uint8_t> datagram, uint16_t uri, Member& to) {
   if (uri == VosAudioPacket::kMessageUri) ++to.audio.serverSent;
   if (isVideo(uri)) ++to.video.serverSent;

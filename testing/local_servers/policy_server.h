@@ -28,7 +28,7 @@ class PolicyServer {
 
   uint16_t port() const { return m_port; }
   void serve(const std::string& path, std::string body, int status = 200);
-  // Since the last time.
+  // Returns the requests since the last time.
   std::vector<Request> takeRequests();
 
  private:

@@ -30,7 +30,7 @@ class ReportCollector {
   // A silent collector still keeps reports, but acknowledges none.
   void silence(bool silent);
 
-  // In the order in which they came, repeated ones too.
+  // Returns the reports in the order in which they came, repeated ones too.
   std::vector<Report> reports() const;
   size_t count() const;
   // The records of one kind, and the kinds of all, without those that were sent again.

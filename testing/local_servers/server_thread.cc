@@ -22,8 +22,8 @@ using Clock = ServerThread::Clock;
   throw std::system_error(error, std::generic_category(), what);
 }
 
-// Another one each time, and others in each process. The lowest of each block are left to tests that bind by
-// hand.
+// Gives another address each time, and others in each process. The lowest of each block are left to tests
+// that bind by hand.
 std::string nextAddress() {
   static std::atomic<unsigned> count = 0;
   const auto process = static_cast<unsigned>(getpid());
@@ -31,7 +31,7 @@ std::string nextAddress() {
          std::to_string(10 + count++ % 240);
 }
 
-// When the client's line has carried the datagram; nothing when too many wait for it.
+// Answers when the client's line has carried the datagram, or nothing when too many wait for it.
 std::optional<Clock::time_point> lineCarries(ServerThread::Line& line, const Endpoint& client, size_t size) {
   constexpr size_t kIpAndUdpHeaders = 28;
   const Clock::time_point now = Clock::now();

@@ -53,7 +53,7 @@ class ServerThread {
   // For ports that clients fix: opens them at an address in 127.0.0.0/8 at which no other server has them,
   // and answers that. Throws as `open` does.
   std::string openAtOwnAddress(std::initializer_list<uint16_t> ports, const Receive& receive);
-  // At once.
+  // Sends the datagram at once.
   static void send(const Endpoint& to, std::span<const uint8_t> datagram);
   // Hands the datagram to `deliver` when, and as often as, the line brings it.
   void carry(Line& line, const Endpoint& client, std::span<const uint8_t> datagram,

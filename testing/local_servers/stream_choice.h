@@ -18,7 +18,7 @@ class StreamChoice {
     return std::exchange(m_wantsSmall, wantsSmall) != wantsSmall || m_getsSmall != wantsSmall;
   }
 
-  // A new packet of the sender.
+  // Takes a new packet of the sender.
   void follow(const VosVideoInfo& packet) {
     if (packet.flags & media::IVideoListener::PacketInfo::kSingleStream) {
       m_getsSmall = false;

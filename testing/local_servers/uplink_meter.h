@@ -16,8 +16,8 @@ class UplinkMeter {
  public:
   using Datagram = std::vector<uint8_t>;
 
-  // The back-channel datagrams that the packet gives reason for. Both streams share the line and the sequence
-  // numbers.
+  // Returns the back-channel datagrams that the packet gives reason for. Both streams share the line and the
+  // sequence numbers.
   std::vector<Datagram> add(const VosVideoPacket& packet);
 
  private:

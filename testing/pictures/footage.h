@@ -16,7 +16,8 @@ class Footage {
   // A room: 320 x 240, 36 pictures.
   static Footage Short(int width, int height);
 
-  // Any file that libavformat reads (MP4, Y4M), in 8-bit planar YUV. Empty when it can't be read.
+  // Any file that libavformat reads (MP4, Y4M), in 8-bit planar YUV. The footage is empty when the file can't
+  // be read.
   Footage(const std::string& path, int width, int height, int max_pictures);
 
   int size() const { return pictures_.size(); }

@@ -8,9 +8,9 @@ namespace pictures {
 // An I420 picture without padding: Y, U and V, one after the other.
 struct Picture {
   Picture() = default;
-  // Black.
+  // Makes a black picture.
   Picture(int width, int height);
-  // A copy of three planes.
+  // Copies three planes.
   Picture(int width, int height, const uint8_t* const planes[3], const int strides[3]);
 
   int plane_width(int plane) const { return plane == 0 ? width : (width + 1) / 2; }
@@ -35,7 +35,7 @@ Picture CropAndScale(const Picture& picture, int width, int height);
 
 inline constexpr double kPerfectPsnr = 128;
 
-// In dB, over all three planes. A `reference` of another size is cropped and scaled first.
+// Returns the ratio in dB, over all three planes. A `reference` of another size is cropped and scaled first.
 double Psnr(const Picture& reference, const Picture& picture);
 
 }  // namespace pictures

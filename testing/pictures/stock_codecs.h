@@ -19,10 +19,10 @@ namespace pictures {
 
 class StockEncoder {
  public:
-  // `name` is "libx264" or "libvpx". One thread, unless the options ask for more.
+  // `name` is "libx264" or "libvpx". It uses one thread, unless the options ask for more.
   StockEncoder(const char* name, int width, int height, int frame_rate, const std::string& options);
 
-  // The next frame, which is empty while the encoder holds pictures back.
+  // Returns the next frame, which is empty while the encoder holds pictures back.
   std::vector<uint8_t> Encode(const Picture& picture, bool force_key_frame = false);
   bool last_was_key_frame() const { return last_was_key_frame_; }
 
@@ -38,7 +38,7 @@ class StockDecoder {
   // `name` is "h264", "vp8" or "libvpx".
   explicit StockDecoder(const char* name, const std::string& options = "");
 
-  // Whether a picture came out.
+  // Returns whether a picture came out.
   bool Feed(std::span<const uint8_t> frame);
   std::optional<Picture> Decode(std::span<const uint8_t> frame);
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// Between test pictures and the media engine's frames. Whoever includes this links common_video.
+// Conversions between test pictures and the media engine's frames. Whoever includes this links common_video.
 
 #include "common_video/i420_video_frame.h"
 #include "testing/pictures/picture.h"

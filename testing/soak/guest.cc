@@ -53,7 +53,7 @@ class Guest {
  public:
   explicit Guest(const Options& options);
 
-  // Until the order to release.
+  // Serves until the order to release.
   void serve();
   Status status();
   void release();
@@ -162,7 +162,7 @@ Status Guest::status() {
   return m_status;
 }
 
-// In the middle of the call.
+// Called in the middle of the call.
 void Guest::release() {
   m_screen.reset();
   m_video.reset();
@@ -238,7 +238,7 @@ void Guest::leave() {
 
 void Guest::takeRole() { party()->setClientRole(isAudience() ? kRoleAudience : kRoleBroadcaster, nullptr); }
 
-// Every other user in a large view and with the large stream.
+// Shows every other user in a large view and with the large stream.
 void Guest::showUser(uint32_t uid) {
   const bool isLarge = ((uid + m_options.uid) % 2 == 1) != has(kOtherViews);
   isLarge ? m_video->show(uid, 640, 360) : m_video->show(uid, 160, 90);

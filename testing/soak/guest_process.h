@@ -47,13 +47,13 @@ class GuestProcess : public ChildProcess {
     if (!answer) fail(failure);
     return m_status = *answer;
   }
-  // With the order to release its engine and end.
+  // Gives the order to release the engine, and waits for the process to end.
   void dismiss(const Order& release) {
     ask(release, "doesn't return from release");
     expectEnd();
   }
 
-  // As of the last answer.
+  // The status as of the last answer.
   const Status& status() const { return m_status; }
 
  private:

@@ -15,7 +15,7 @@ struct Order {
   Trouble trouble = kTroubleCount;  // that begins or ends
 };
 
-// Since the guest's process began.
+// What was counted since the guest's process began.
 struct Counts {
   int faults = 0;  // the guest has printed them
   int largePictures = 0;

@@ -25,7 +25,7 @@ struct Setting {
 };
 
 enum Trouble {
-  // Of one person.
+  // Troubles of one person.
   kAway,
   kKilled,
   kSilent,
@@ -37,7 +37,7 @@ enum Trouble {
   kCameraUnplugged,
   kHeadsetUnplugged,
   kOtherRole,
-  // Of all.
+  // Troubles of all.
   kLossDown,
   kLossUp,
   kDelay,
@@ -56,8 +56,8 @@ struct Step {
   int amount;    // of a trouble of the network, in the unit that its name tells; 0 when it ends
 };
 
-// In the order of time. Troubles are dealt like cards, so that even a short call has each of them; all have
-// ended at `length`. The first user is never sent away or killed.
+// The steps come in the order of time. Troubles are dealt like cards, so that even a short call has each of
+// them; all have ended at `length`. The first user is never sent away or killed.
 std::vector<Step> makePlan(const Setting& setting, milliseconds length, uint32_t seed);
 
 }  // namespace soak

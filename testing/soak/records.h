@@ -15,7 +15,7 @@ void sendRecord(int socket, const Record& record) {
   send(socket, &record, sizeof record, MSG_NOSIGNAL);
 }
 
-// Nothing when none comes in time, or the other end is gone.
+// Returns nothing when none comes in time, or the other end is gone.
 template <class Record>
 std::optional<Record> receiveRecord(int socket, std::chrono::milliseconds patience) {
   pollfd polled = {socket, POLLIN, 0};

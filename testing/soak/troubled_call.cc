@@ -23,7 +23,7 @@ constexpr double kQuietDb = -50;
 constexpr double kMostGrowth = 0.1;
 constexpr milliseconds kShortestForMemory = 180s;
 
-// Neither a shared screen nor a time away moves it.
+// Neither a shared screen nor a time away moves the median.
 double medianOf(std::vector<double> values) {
   std::ranges::sort(values);
   return values.at(values.size() / 2);
@@ -139,13 +139,13 @@ void TroubledCall::setNetwork(int leastLossPercent) {
   if (m_ice) m_ice->setConditions(withLoss(kLossDown));
 }
 
-// Without the pages that were freed: the C library keeps those of each thread's heap, up to its busiest
-// moment.
+// Counts the memory without the pages that were freed: the C library keeps those of each thread's heap, up to
+// its busiest moment.
 void TroubledCall::noteMemory(milliseconds time) {
   if (m_length < kShortestForMemory) return;
   for (auto& [uid, guest] : m_guests) {
     const double now = guest.ask({Order::kTrimHeap}).residentMb;
-    // Only of those who have lived through the first minute.
+    // Notes only the memory of those who have lived through the first minute.
     if (time < 10s) m_memory.try_emplace(uid);
     if (time < 60s || !m_memory.contains(uid)) continue;
     if (time < 120s) m_memory[uid].secondMinute.push_back(now);
@@ -155,8 +155,8 @@ void TroubledCall::noteMemory(milliseconds time) {
 
 // --- Afterwards
 
-// Until the condition has held once for each guest and each other user who sends. Answers how long that took.
-// It waits beyond the limit, to tell late from never.
+// Waits until the condition has held once for each guest and each other user who sends. Answers how long that
+// took. It waits beyond the limit, to tell late from never.
 milliseconds TroubledCall::await(const std::string& what, milliseconds limit, const Condition& condition) {
   std::vector<std::pair<uint32_t, uint32_t>> open;
   for (const auto& [uid, guest] : m_guests) {
@@ -183,7 +183,7 @@ milliseconds TroubledCall::await(const std::string& what, milliseconds limit, co
   return since(begin);
 }
 
-// Taken from now on.
+// Waits for pictures that are taken from now on.
 milliseconds TroubledCall::awaitPictures(const std::string& what) {
   const CallClock::time_point now = CallClock::now();
   return await(what, kTimeToRecover,
@@ -220,7 +220,7 @@ void TroubledCall::checkVoices() {
   std::printf("  each voice in turn, after at most %.1f s\n", inSeconds(longest));
 }
 
-// That the call has been what it was meant to be.
+// Checks that the call has been what it was meant to be.
 void TroubledCall::checkWays() {
   const auto hasUsedAll = [this] {
     tellAll({Order::kReport});

@@ -43,7 +43,7 @@ class Room {
   int64_t captured_ = 0;
   bool is_playing_ = false;
   bool is_capturing_ = false;
-  // Between the two rates.
+  // The state of the conversion between the two rates.
   int phase_ = 0;
   float last_played_ = 0;
   std::mt19937 random_{1};

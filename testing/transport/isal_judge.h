@@ -27,7 +27,7 @@ class IsalEncoder {
     }
   }
 
-  // k data bodies, and behind them the m that are written.
+  // `bodies` holds k data bodies, and behind them the m that are written.
   void Encode(uint8_t** bodies, int length) {
     ec_init_tables(k_, m_, matrix_.data(), tables_.data());
     ec_encode_data(length, k_, m_, tables_.data(), bodies, bodies + k_);

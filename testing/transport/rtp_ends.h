@@ -22,7 +22,7 @@ struct StandardMode {
   ~StandardMode() { g_tv_fec = true; }
 };
 
-// With the payload types above, kSsrc, and sequence numbers from 256.
+// Makes a module with the payload types above, kSsrc, and sequence numbers from 256.
 inline std::unique_ptr<RtpRtcp> MakeVideoModule(RtpRtcp::Configuration configuration) {
   std::unique_ptr<RtpRtcp> module = RtpRtcp::CreateRtpRtcp(std::move(configuration));
   for (const auto& [name, type] : kVideoPayloads) {

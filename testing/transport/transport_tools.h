@@ -28,7 +28,7 @@ inline Bytes Copy(std::span<const uint8_t> bytes) { return {bytes.begin(), bytes
 // Byte i is i mod 251.
 Bytes CountingFrame(size_t size);
 Packets EvpPackets(std::span<const uint8_t> frame, const EvpFrame& identity, int level);
-// Of the network, as a receiver sends it.
+// The datagram of a network report, as a receiver sends it.
 Bytes NetworkDatagram(const NetworkReport& report);
 
 // A fuzzer's input is a list of steps: a byte whose meaning the fuzzer chooses, a length, and a packet.
@@ -60,7 +60,7 @@ class DatagramLog final : public IBcSender {
   DatagramLog() { BcManager::SetSender(this); }
   ~DatagramLog() override { BcManager::SetSender(nullptr); }
 
-  // Those of that type so far, in hexadecimal.
+  // Returns the datagrams of that type so far, in hexadecimal.
   std::vector<std::string> Of(MessageTypes type);
 
  private:

@@ -17,7 +17,7 @@ using profile::get;
 
 namespace {
 
-// They go out as they are: one frame in a packet, silence included.
+// In some modes the frames go out as they are: one in a packet, silence included.
 bool sendsEveryFrameAlone(int appMode) {
   return appMode == kAppModeCommunicationExtended || appMode >= kAppModeLive;
 }

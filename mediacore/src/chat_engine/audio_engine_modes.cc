@@ -85,7 +85,7 @@ void AudioEngineWrapper::setAppModeForEngine() {
       get(profile::kAudioCodecBitrate));
 }
 
-// Who doesn't hear others while speaking has no echo, and wants the sound as it is.
+// A user who doesn't hear others while speaking has no echo, and wants the sound as it is.
 void AudioEngineWrapper::setLiveProcessing() {
   const bool isAudience = get(profile::kAudienceMode);
   if (isAudience) set(profile::kStreamMusic, true);

@@ -12,7 +12,7 @@ using namespace VoctaRTC;
 
 namespace {
 
-// Added to what is there: whoever reads the setting gets the first choice, which modes replace.
+// The device is added to what is there: whoever reads the setting gets the first choice, which modes replace.
 template <class Value>
 void noteDevice(void (JsonWrapper::*add)(const char*, Value), const char* key, Value device) {
   const auto profile = profile::GetProfile();

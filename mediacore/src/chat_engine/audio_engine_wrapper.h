@@ -50,13 +50,14 @@ class AudioEngineWrapper final : public IAudioEngine,
   int startCall() override;
   int stopCall() override;
   bool isCalling() override { return m_isCalling; }
-  // Also without a voice, which has failed to start or is switched off.
+  // True also without a voice, which has failed to start or is switched off.
   bool isInCall() const { return m_isInCall; }
   bool isCallInterrupted() override { return m_isInterrupted; }
   // Lets a running call take over settings that only count from its start. When that fails, as without any
   // device, the next restart tries again.
   int restart();
-  // Before `init`, of the engine that this one replaces. A codec that stays once chosen isn't chosen again.
+  // Called before `init`, with the engine that this one replaces. A codec that stays once chosen isn't chosen
+  // again.
   void takeChoicesOf(const AudioEngineWrapper& other) {
     m_hasDualMic = other.m_hasDualMic;
     m_sendCodec = other.m_sendCodec.load();
@@ -71,7 +72,7 @@ class AudioEngineWrapper final : public IAudioEngine,
   int deRegisterNetEQStatistics() override { return registerNetEQStatistics(nullptr); }
   int registerChatEngineObserver(IChatEngineObserver* observer) override;
   int deRegisterChatEngineObserver() override { return registerChatEngineObserver(nullptr); }
-  // Null before `init`.
+  // Returns null before `init`.
   VoctaRTC::VoEVideoSync* getVoEVideoSync() { return m_voice ? m_voice->videoSync.get() : nullptr; }
 
   // --- How the voice is encoded (audio_engine_codec.cc)
@@ -79,7 +80,7 @@ class AudioEngineWrapper final : public IAudioEngine,
   int getCodecInfo(int index, char* text, int size) override;
   // What the application's mode asks for goes before the index. -1 leaves the choice to the mode.
   int setCodec(int index) override;
-  // -1 for an unknown name. Case matters.
+  // Returns -1 for an unknown name. Case matters.
   int setCodecByName(const char* name);
   int setMultiFrameInterleave(int frames, int interleave) override;
   int setREDStatus(bool enable) override;
@@ -101,11 +102,11 @@ class AudioEngineWrapper final : public IAudioEngine,
   int setBssStatus(bool enable);
   int setMuteStatus(bool mute) override;
   bool isMuted() const { return m_isMuted; }
-  // From 0 to 10, in steps of 2 dB.
+  // `level` goes from 0 to 10, in steps of 2 dB.
   int setMicSensitivity(int level);
   // Lets users with headphones hear themselves.
   int setAudioEarsBack(bool enable);
-  // Whether the device has two microphones. For the next call, and the next choice of a device.
+  // Whether the device has two microphones. It counts for the next call, and the next choice of a device.
   int setDualMic(bool has) {
     m_hasDualMic = has;
     return 0;

@@ -190,7 +190,7 @@ TEST_F(AudioEngineWrapperTest, TellsOfTenSpeakersAtMost) {
   audio().deRegisterNetEQStatistics();
 }
 
-// Who has none may listen, until the call is stopped.
+// A user without one may listen, until the call is stopped.
 TEST_F(AudioEngineWrapperTest, ACallNeedsAMicrophone) {
   init("");
   voice().device().recording_result = -1;

@@ -29,7 +29,7 @@ class ChatEngine final : public IChatEngine {
   int stopCall() override;
   bool isCalling() override { return m_audioEngine && m_audioEngine->isCalling(); }
 
-  // Not supported: -1.
+  // Not supported: returns -1.
   int setParameters(const char* json) override { return -1; }
   int getParameters(const char* json, char* out, size_t* length) override;
   AudioEngineWrapper* getAudioEngine() override { return m_audioEngine.get(); }
@@ -49,7 +49,7 @@ class ChatEngine final : public IChatEngine {
   void replaceAudioEngine();
 
   const Factories m_factories;
-  bool m_isVideoInitialized = false;  // or was tried: there is one try
+  bool m_isVideoInitialized = false;  // also after a failure, for there is only one try
   IChatEngineObserver* m_observer = nullptr;
   std::unique_ptr<AudioEngineWrapper> m_audioEngine;
   std::unique_ptr<VideoEngine> m_videoEngine;

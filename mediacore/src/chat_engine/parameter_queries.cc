@@ -115,8 +115,8 @@ cJSON* nameOne(Audio& audio, const char* arguments) {
   return describeDevice(audio, kList, indexFrom(arguments));
 }
 
-// Its id, as it was listed and can be chosen. The device itself tells its name: of several with that
-// name it is the chosen one, or else the first.
+// Answers the device's id, as it was listed and can be chosen. The device itself tells its name: of several
+// with that name it is the chosen one, or else the first.
 template <const DeviceList& kList>
 cJSON* currentDevice(Audio& audio, const char*) {
   char current[kDeviceText] = "";

@@ -15,7 +15,7 @@ void TraceServiceImpl::release() {
 
 bool TraceServiceImpl::startTrace(const char* file, int maxSize, uint32_t filter) {
   openTrace(filter);
-  // Before the callback, which would use up the lines that wait.
+  // The file comes before the callback, which would use up the lines that wait.
   if (file && *file) setTraceFile(file, maxSize);
   setTraceCallback(nullptr);
   return true;

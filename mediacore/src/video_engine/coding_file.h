@@ -10,7 +10,7 @@ namespace vocta::media {
 // Where the application records one user's coded video.
 using CodingFile = VoctaRTC::ICMFilePtr;
 
-// Null unless the application wants one.
+// Returns null unless the application wants one.
 inline CodingFile createCodingFile(uint32_t uid) {
   VoctaRTC::ICMFileObserver* const observer = VoctaRTC::codingModuleFileObserver;
   return CodingFile(observer ? observer->CreateFile(uid) : nullptr);

@@ -7,7 +7,7 @@
 
 namespace vocta::media {
 
-// The application's, or null.
+// The application's observer, or null.
 inline std::atomic<IVideoFrameObserver*> ExternalVideoFrameObserver = nullptr;
 
 inline ExternalVideoFrame describeFrame(VoctaRTC::I420VideoFrame& frame, int rotation) {

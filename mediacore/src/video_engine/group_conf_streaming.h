@@ -11,7 +11,7 @@ namespace vocta::media {
 class GroupConfStreaming {
  public:
   virtual ~GroupConfStreaming() = default;
-  // Only before there is a voice or video engine.
+  // May only be called before there is a voice or video engine.
   virtual void enableLargeGroupCall(bool enable) = 0;
   virtual void videoEngineWillStart() = 0;
   virtual void engineStarted() = 0;

@@ -30,7 +30,7 @@ class LoopedVideoTest : public testing::Test {
     ASSERT_EQ(video()->startCapture(nullptr), 0);
   }
 
-  // One picture's time.
+  // Moves the clock by one picture's time, takes a picture and carries the packets.
   void step() {
     VoctaRTC::TickTime::AdvanceFakeClock(kFrameMs);
     m_shoot();

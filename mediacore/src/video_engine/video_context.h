@@ -23,14 +23,14 @@ class VideoContext {
  public:
   explicit VideoContext(IChatEngineObserver* observer) : m_observer(observer) {}
 
-  // May be null.
+  // The listener may be null.
   IVideoListener* listener() const { return m_listener; }
   void setListener(IVideoListener* listener) { m_listener = listener; }
 
   void report(VideoStatus status) const {
     if (m_observer) m_observer->onStatus(static_cast<uint32_t>(status));
   }
-  // The same, as an operation's result.
+  // Reports the status and returns `result`, as an operation does.
   int answer(VideoStatus status, int result) const {
     report(status);
     return result;
@@ -45,7 +45,7 @@ class VideoContext {
 
   bool isInitialized() const { return m_isInitialized; }
   void setInitialized(bool initialized) { m_isInitialized = initialized; }
-  // False, with a line in the trace, unless it is.
+  // Returns false, with a line in the trace, unless the engine is initialised.
   bool requireInit(const char* operation, VoctaRTC::TraceLevel level = kTraceError) const {
     if (!m_isInitialized) videoTrace(level, "%s: VideoEngine haven't init", operation);
     return m_isInitialized;

@@ -18,10 +18,11 @@ class VideoEngine : public IVideoEngine {
  public:
   static constexpr int kMaxDeviceName = 128;
 
-  // The role decides what is sent and received; without `videoEnabled` it only counts from the next start.
+  // The role decides what is sent and received; without `videoEnabled` the new role only counts from the next
+  // start.
   virtual int setClientRole(IChatEngine::MEDIA_ENGINE_ROLE_TYPE role, bool videoEnabled) = 0;
 
-  // The camera, or another source of pictures.
+  // Switches the camera, or another source of pictures.
   virtual int EnableLocalVideoCapture(bool enable) = 0;
   virtual const char* getCaptureDeviceId() = 0;
   // Whether pictures are cut to the shape that is sent. On at first.
@@ -40,7 +41,7 @@ class VideoEngine : public IVideoEngine {
 
   // What is sent.
   virtual void enableLocalVideoSend(bool enable) = 0;
-  // A picture that the platform holds; only H.264 takes it.
+  // Sends a picture that the platform holds; only H.264 takes it.
   virtual int DeliverTexture(VoctaRTC::I420VideoFrame& frame) = 0;
   virtual int adjustCodecFrameRates(int frameRate) = 0;
   virtual int EnableLowBitRateStream(bool enable) = 0;
@@ -68,8 +69,9 @@ class VideoEngine : public IVideoEngine {
 
   virtual int SetVideoQosInterval(int seconds) = 0;
   virtual void EnableManyParties(bool enable) = 0;
-  // A line about one user; and one for each of at most 60 users, followed by the send settings. Each text is
-  // good until the same operation is called again. Reading restarts the count of rendered pictures.
+  // The first gives a line about one user, the second one for each of at most 60 users and the send settings.
+  // Each text is good until the same operation is called again. Reading restarts the count of rendered
+  // pictures.
   virtual const char* getUserParams(uint32_t uid) = 0;
   virtual const char* getUserParams() = 0;
 };

@@ -14,7 +14,7 @@ using enum IChatEngine::MEDIA_ENGINE_ROLE_TYPE;
 
 namespace {
 
-// The engine goes on.
+// Traces what doesn't hold; the engine goes on.
 void expect(bool holds, const char* complaint, int line = __builtin_LINE()) {
   if (!holds)
     videoTrace(kTraceError, "ASSERTION FAILED! %s (%s:%d)", complaint, "src/chat_engine/video_engine", line);

@@ -121,7 +121,7 @@ class VideoEngineImpl final : public VideoEngine, private VoctaRTC::VideoQuality
   int LiveModeSwitchToBroadcaster();
   PictureSize captureSize();
 
-  // On the threads that encode and decode.
+  // These are called on the threads that encode and decode.
   void onLocalVideoQualityStat(int32_t score) override { m_sender.onLocalVideoQualityStat(score); }
   int32_t onRequestVideoFrameResize(int32_t width, int32_t height) override {
     return m_encoding.onRequestVideoFrameResize({width, height});
@@ -139,7 +139,7 @@ class VideoEngineImpl final : public VideoEngine, private VoctaRTC::VideoQuality
   std::string m_userText;
   std::string m_usersText;
 
-  // Each uses only those before it.
+  // Each part uses only those before it.
   VideoContext m_context;
   const std::unique_ptr<VoctaRTC::ProcessThread> m_processThread =
       VoctaRTC::ProcessThread::CreateProcessThread("VideoProcessThread");

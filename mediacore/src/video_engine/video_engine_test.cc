@@ -301,7 +301,7 @@ TEST_F(VideoEngineTest, SmallViewsAskForSmallStreams) {
   EXPECT_EQ(timesHeard("stream 1 of 7"), 0);
 }
 
-// While it lives, the application's.
+// While it lives, it is the application's observer.
 struct FrameObserver : IVideoFrameObserver {
   explicit FrameObserver(bool keepsFrames) : keepsFrames(keepsFrames) { ExternalVideoFrameObserver = this; }
   ~FrameObserver() { ExternalVideoFrameObserver = nullptr; }

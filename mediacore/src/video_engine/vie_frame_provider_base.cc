@@ -36,7 +36,7 @@ int ViEFrameProviderBase::DeregisterFrameCallback(const ViEFrameCallback* callba
     }
   }
   trace_(kTraceDebugInfo, "%s 0x%p deregistered", __func__, callback);
-  // Outside the lock: a capturer may stop its camera, whose thread may want it.
+  // Called outside the lock: a capturer may stop its camera, whose thread may want it.
   FrameCallbackChanged();
   return 0;
 }

@@ -35,7 +35,7 @@ class ViEFrameCallback {
   // Asked of the encoder feed before a captured frame goes to anybody: false drops it.
   virtual bool ProcessVideoFrame(I420VideoFrame& frame) = 0;
   virtual void DelayChanged(int provider_id, int frame_delay_ms) = 0;
-  // 0 when it has a preference.
+  // Returns 0 when it has a preference.
   virtual int GetPreferedFrameSettings(FrameFormat& format) = 0;
   virtual void ProviderDestroyed(int provider_id) = 0;
   virtual ~ViEFrameCallback() = default;
@@ -50,7 +50,7 @@ class ViEFrameProviderBase {
 
   int Id() const { return id_; }
 
-  // -1 for a callback that is registered already, or isn't.
+  // The first returns -1 for a callback that is registered already, the second for one that isn't.
   int RegisterFrameCallback(StreamId registration_id, ViEFrameCallback* callback);
   int DeregisterFrameCallback(const ViEFrameCallback* callback);
   bool IsFrameCallbackRegistered(const ViEFrameCallback* callback) const;
@@ -66,10 +66,10 @@ class ViEFrameProviderBase {
   FrameFormat GetBestFormat() const;
 
  protected:
-  // After a callback came or went.
+  // Called after a callback came or went.
   virtual int FrameCallbackChanged() = 0;
-  // A remote user's frame that nobody takes. The lock is held: whoever registers next comes after it. May
-  // swap the picture out.
+  // Gets a remote user's frame that nobody takes. The lock is held: whoever registers next comes after it.
+  // May swap the picture out.
   virtual void OnFrameWithoutCallback(StreamId target, I420VideoFrame& frame) {}
 
   const ViETrace trace_;

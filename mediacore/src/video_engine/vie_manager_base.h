@@ -8,7 +8,7 @@
 
 namespace VoctaRTC {
 
-// Of a registry whose items are used by several threads: users hold its lock shared, and whoever removes an
+// The base of a registry whose items several threads use: users hold its lock shared, and whoever removes an
 // item holds it alone.
 class ViEManagerBase {
  private:

@@ -23,10 +23,10 @@ class AudioEngine {
   static AudioEngine* Create();
   // The configuration stays the caller's, and outlives the engine.
   static AudioEngine* Create(const Config& config);
-  // Lets the engine go and clears the caller's pointer. False for null.
+  // Lets the engine go and clears the caller's pointer. Returns false for null.
   static bool Delete(AudioEngine*& engine);
 
-  // Settings of the process's trace. Return 0, or -1 on failure.
+  // These set up the process's trace. They return 0, or -1 on failure.
   static int SetTraceFilter(uint32_t filter);
   static int SetTraceFile(const char* path, bool add_file_counter);
   static int SetTraceCallback(TraceCallback* callback);

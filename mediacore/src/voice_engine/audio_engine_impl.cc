@@ -7,7 +7,7 @@
 namespace VoctaRTC {
 namespace {
 
-// The interface, with a reference for its user.
+// Returns the interface, with a reference for its user.
 template <class Interface>
 Interface* Take(AudioEngine* engine, Interface AudioEngineImpl::*interface) {
   if (engine == nullptr) return nullptr;

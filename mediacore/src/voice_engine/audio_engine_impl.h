@@ -18,10 +18,10 @@ namespace VoctaRTC {
 // Engines made so far; each takes the new count as its id.
 inline std::atomic<int32_t> gChatEngineInstanceCounter = 0;
 
-// An engine with one reference.
+// Makes an engine with one reference.
 AudioEngine* GetAudioEngine(const Config* config, bool owns_config);
 
-// Deletes itself with its last reference. It begins with none.
+// The engine deletes itself with its last reference. It begins with none.
 class AudioEngineImpl final : public AudioEngine, public EngineReferences {
  public:
   AudioEngineImpl(int32_t instance_id, VoiceModules modules);

@@ -143,7 +143,8 @@ TEST_F(CallTest, RedundantPacketsAreUnderstood) {
 TEST_F(CallTest, SilenceIsLeftOutButNothingOfASong) {
   StartCall("OPUS");
   ASSERT_EQ(speaker_->codec.SetDtxMode(kDtxMode2), 0);
-  // Of two seconds in which nobody speaks, in percent. The first half second is for the change.
+  // Returns how many percent of the packets are sent while nobody speaks for two seconds. The first half
+  // second is for the change.
   const auto sent = [&] {
     int before = 0;
     for (int i = 0; i < 200; ++i) {

@@ -60,7 +60,7 @@ class CapturePath {
   void SetRawDataFormat(int sample_rate_hz, int channels, RawAudioUseMode mode);
   void SetRawDataInterval(int samples);
 
-  // In blocks; -1 is off.
+  // The interval is in blocks; -1 is off.
   void SetVolumeReportInterval(int blocks) { report_interval_ = blocks; }
   void SetMuted(bool muted) { muted_ = muted; }
   void ClearLevel() { level_.Clear(); }
@@ -70,7 +70,7 @@ class CapturePath {
   void TakeBlock(const CapturedBlock& block);
   bool ConvertToCodec();
   uint32_t ProcessNearEnd(const CapturedBlock& block);
-  // False when the application's format can't be served: the block is lost.
+  // Returns false when the application's format can't be served: the block is lost.
   bool ExchangeWithApplication();
   void ReplaceByFile();
   void EncodeAndSend();

@@ -200,13 +200,13 @@ TEST_F(CapturePathTest, TheApplicationHearsAndChangesTheSound) {
   };
   const TestDevice::Block silence(TestDevice::kBlock);
 
-  // Only listening, 20 ms at a time.
+  // The application only listens, 20 ms at a time.
   ASSERT_EQ(engine_->base.SetCaptureRawDataFormat(48000, 1, kRawAudioRead), 0);
   ASSERT_EQ(engine_->base.SetCaptureRawDataInterval(960), 0);
   EXPECT_CALL(application, onCapturedAudioFrame(_)).WillOnce(negate);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(Capture(Tone(440, i)), Tone(440, i));
 
-  // Changing it, one block of the application's later.
+  // The application changes the sound, which comes one of its blocks later.
   ASSERT_EQ(engine_->base.SetCaptureRawDataFormat(48000, 1, kRawAudioReadWrite), 0);
   EXPECT_CALL(application, onCapturedAudioFrame(_)).Times(2).WillRepeatedly(negate);
   EXPECT_EQ(Capture(Tone(440, 0)), silence);

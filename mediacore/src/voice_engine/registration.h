@@ -26,7 +26,7 @@ class Registration {
 
   Held Hold() { return Held(*this); }
 
-  // False when the place is taken.
+  // Returns false when the place is taken.
   bool Set(T& object) {
     std::scoped_lock hold(lock_);
     if (object_ != nullptr) return false;
@@ -34,7 +34,7 @@ class Registration {
     return true;
   }
 
-  // False when there was nothing.
+  // Returns false when there was nothing.
   bool Clear() {
     std::scoped_lock hold(lock_);
     const bool was_set = object_ != nullptr;

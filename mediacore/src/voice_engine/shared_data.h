@@ -52,17 +52,17 @@ class SharedData {
   SharedData(int32_t instance_id, VoiceModules modules, EngineReferences& references);
   ~SharedData();
 
-  // Replaces the device module. Only while nothing uses it; on failure the old one stays.
+  // Replaces the device module. May only be called while nothing uses it; on failure the old one stays.
   int set_audio_device_layer(AudioDeviceModule::AudioLayer layer);
 
-  // False, with the error recorded, before ChEBase::Init. `operation` is its text.
+  // Returns false, with the error recorded, before ChEBase::Init. `operation` is its text.
   bool RequireInit(const char* operation);
   // Records the error and returns -1.
   int Fail(VoiceError error, const std::string& message, TraceLevel level = kTraceError);
-  // Records the error unless `result` is 0; true when it is.
+  // Records the error unless `result` is 0; returns true when it is.
   bool Check(int result, VoiceError error, const std::string& message, TraceLevel level = kTraceError);
 
-  // The same as an operation's result: 0 or -1.
+  // Does the same, but returns an operation's result: 0 or -1.
   int Answer(int result, VoiceError error, const std::string& message, TraceLevel level = kTraceError) {
     return Check(result, error, message, level) ? 0 : -1;
   }
@@ -79,7 +79,7 @@ class SharedData {
   const std::unique_ptr<ProcessThread> process_thread;
   DeviceReference device;
   const std::unique_ptr<AudioCodingModule> coding;  // for sending; each remote user has one more
-  const G7221cCodec* const intro_codec;             // or null
+  const G7221cCodec* const intro_codec;             // may be null
   OutputMixer mixer;
 
   Registration<AudioEngineObserver> observer;

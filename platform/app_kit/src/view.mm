@@ -8,7 +8,7 @@
 
 namespace {
 
-// For all views. It isn't held while a subclass is called.
+// Guards all views. It isn't held while a subclass is called.
 std::recursive_mutex viewLock;
 
 }  // namespace

@@ -19,7 +19,7 @@ struct AVCaptureDeviceState {
   explicit AVCaptureDeviceState(const simulated_camera::Camera& camera);
   ~AVCaptureDeviceState() { stop(); }
 
-  // False when it's unplugged or runs already. The output is retained until it stops.
+  // Returns false when it's unplugged or runs already. The output is retained until it stops.
   bool start(AVCaptureSession* session, AVCaptureVideoDataOutput* output, simulated_camera::Size size);
   void stop();
   // Stops for ever. Returns the session that ran on it, or nil.
@@ -52,6 +52,6 @@ struct AVCaptureDeviceState {
 @end
 
 @interface AVCaptureVideoDataOutput ()
-// False when the frame is dropped.
+// Returns false when the frame is dropped.
 - (BOOL)deliver:(CMSampleBufferRef)sample waitForDelegate:(BOOL)wait;
 @end

@@ -18,7 +18,7 @@ NSArray* allDevices() {
   return devices ? [NSArray arrayWithArray:devices] : [NSArray array];
 }
 
-// Nil for what isn't UTF-8.
+// Returns nil for what isn't UTF-8.
 NSString* stringOf(const std::string& text) { return [NSString stringWithUTF8String:text.c_str()]; }
 
 void post(NSString* name, id object) {

@@ -28,7 +28,7 @@ class DeviceIo {
   };
 
   DeviceIo(AudioDeviceID id, Device device);
-  // Before the last reference to it ends, wherever that is.
+  // Called before the last reference to it ends, wherever that is.
   void end();
 
   AudioDeviceIOProcID add(AudioDeviceIOProc proc, void* client);

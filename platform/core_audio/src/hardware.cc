@@ -182,7 +182,7 @@ void setDeviceProperties(AudioDeviceID id, const simulated_audio::Device& device
   }
 }
 
-// Stays what it is while that device can serve the direction.
+// The default device stays the same while it can serve the direction.
 AudioDeviceID pickDefault(uint32_t scope) {
   AudioDeviceID current = kAudioObjectUnknown;
   withProperty(kAudioObjectSystemObject, defaultDevice(scope),

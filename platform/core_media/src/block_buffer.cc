@@ -8,7 +8,7 @@
 #include "platform/cf_object.h"
 
 struct OpaqueCMBlockBuffer final : platform::CFObject {
-  // From the offset to the end of its piece; empty beyond the last.
+  // The bytes from the offset to the end of its piece; empty beyond the last.
   std::span<char> runAt(size_t offset) {
     for (std::vector<char>& piece : pieces) {
       if (offset < piece.size()) return std::span(piece).subspan(offset);

@@ -137,7 +137,7 @@ std::map<std::string, std::string> homeNames(const ifaddrs* interfaces, const st
       names[name] = name;
     }
   }
-  // One may have come since the interfaces were read.
+  // An interface may have come since the interfaces were read.
   for (const Route& route : routes) names.try_emplace(route.interface, route.interface);
   return names;
 }

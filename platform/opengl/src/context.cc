@@ -1,6 +1,6 @@
 #include <CoreGraphics/CoreGraphics.h>
 #include <OpenGL/OpenGL.h>
-// After those: it includes OpenGL's header too, but without the extensions.
+// This comes after those: it includes OpenGL's header too, but without the extensions.
 #include <GL/osmesa.h>
 
 #include <algorithm>
@@ -75,7 +75,7 @@ void unbind() {
   mesaUsers.leave();
 }
 
-// Null when it fails.
+// Returns null when it fails.
 OSMesaContext createMesaContext() {
   if (!mesaUsers.enter()) return nullptr;
   const OSMesaContext mesa = OSMesaCreateContextExt(OSMESA_BGRA, 0, 0, 0, nullptr);

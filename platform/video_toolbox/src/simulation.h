@@ -27,7 +27,7 @@ void recordProperty(CFStringRef key, std::vector<int64_t> numbers);
 using Unit = std::span<const uint8_t>;
 inline constexpr int kLengthBytes = 4;
 
-// Nothing when the lengths don't add up.
+// Returns nothing when the lengths don't add up.
 std::optional<std::vector<Unit>> splitAvcc(std::span<const uint8_t> sample);
 // Other units hold no picture data.
 bool isSlice(Unit unit);

@@ -26,7 +26,7 @@ class SoftwareEncoder {
  public:
   SoftwareEncoder(int width, int height);
 
-  // Null on failure.
+  // Returns null on failure.
   Retained<CMSampleBufferRef> encode(const FrameToEncode& frame);
 
  private:

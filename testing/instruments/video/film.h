@@ -25,7 +25,7 @@ class Film {
   // Pictures are counted from the clock's beginning; they carry the low 16 bits of that.
   int64_t indexAt(CallClock::time_point time) const;
   CallClock::time_point timeOf(int64_t index) const;
-  // Of the last picture with that number.
+  // The index of the last picture with that number.
   int64_t indexOf(int number, CallClock::time_point now) const;
   pictures::Picture picture(int64_t index) const;
 

@@ -23,7 +23,7 @@ using soak::sendRecord;
 using namespace vocta::rtc;
 using testing::VideoParty;
 
-// Without common multiples, nor one in the middle between two others.
+// The tones have no common multiples, and none lies in the middle between two others.
 constexpr int kTones[kMostActors + 1] = {0, 500, 630, 810, 1070, 1400};
 constexpr double kLoudness = 4000;
 constexpr double kAudible = 300;
@@ -43,7 +43,7 @@ class Actor {
  public:
   explicit Actor(const Options& options);
 
-  // Until the order to release.
+  // Serves until the order to release.
   void serve();
 
  private:
@@ -229,7 +229,8 @@ void Actor::noteProfile(int profile) {
   static_cast<IRtcEngineEx*>(engine)->getVideoProfileInfo(profile, &m_status.profile);
 }
 
-// In the shape that is sent: the engine cuts any other at one side, and then nobody can read the numbers.
+// Projects pictures in the shape that is sent: the engine cuts any other at one side, and then nobody can
+// read the numbers.
 void Actor::projectOwnPictures() {
   const VideoProfileInfo& sent = m_status.profile;
   const Film film({.width = sent.width, .height = sent.height, .frameRate = m_film.format().frameRate});
@@ -284,7 +285,7 @@ void Actor::listen() {
   }
 }
 
-// So that no more voices are there at once than the engine mixes.
+// Takes turns, so that no more voices are there at once than the engine mixes.
 void Actor::speakInTurn() {
   const auto second = CallClock::now().time_since_epoch() / 1s;
   const bool isFirstHalf = m_options.uid <= kMostVoices;

@@ -19,7 +19,7 @@ constexpr milliseconds kTimeToSeeInBroadcast = 3s;  // who listens there gets al
 constexpr milliseconds kTimeToSettle = 12s;
 constexpr milliseconds kPatience = 90s;
 constexpr double kScreenRate = 10;  // at which the engine looks at it
-// Of the pictures that are taken.
+// The share of the pictures taken that has to be seen.
 constexpr double kEnough = 0.8;
 constexpr double kEnoughOnBusyMachine = 0.4;
 constexpr double kMostOfBitrate = 2;
@@ -104,7 +104,7 @@ std::vector<Fault> Performance::run() {
   return faults;
 }
 
-// Until each has seen a new picture of everybody whom he should see. Answers who was late.
+// Waits until each has seen a new picture of everybody that is to be seen there. Answers who was late.
 std::vector<Fault> Performance::awaitPictures() {
   const Moment before = look();
   std::vector<std::pair<uint32_t, uint32_t>> unseen;  // viewers and users

@@ -26,7 +26,7 @@ class Performance {
   // What is wrong at the end; nothing when all is right.
   std::vector<Fault> run();
 
-  // As it was acted.
+  // The story as it was acted.
   const Story& story() const { return m_story; }
   milliseconds timeToSee() const { return m_timeToSee; }
   // What the engines complained about.

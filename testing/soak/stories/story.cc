@@ -91,7 +91,7 @@ Teller::Steps Teller::preparation(uint32_t actor, Room room) {
   return steps;
 }
 
-// Each prepares and joins at his own pace.
+// Each person prepares and joins at a pace of their own.
 void Teller::begin(Room room) {
   std::vector<Steps> all;
   for (int actor = 1; actor <= m_story.people; ++actor) {
@@ -184,7 +184,7 @@ void Teller::disturb(uint32_t actor) {
   }
 }
 
-// Most come in who are outside.
+// Brings in most of those who are outside.
 void Teller::gather() {
   for (uint32_t actor = 1; actor <= static_cast<uint32_t>(m_story.people); ++actor) {
     if (m_wishes.room(actor) != kOutside || chance(15)) continue;

@@ -70,7 +70,7 @@ struct Story {
 
 Story makeStory(uint32_t seed);
 
-// As one would type it.
+// The step as one would type it.
 std::string textOf(const Step& step);
 // A line for each step, and one for each pause. It can be read again: lines that begin with "#" don't count.
 std::string textOf(const Story& story);

@@ -86,7 +86,7 @@ std::string textOf(const Step& step) {
 
 namespace {
 
-// The one whose text this is.
+// Returns the step whose text this is.
 Step readStep(uint32_t actor, const std::string& text) {
   Step step = {.actor = actor};
   for (int act = 0; act < static_cast<int>(Act::kReport); ++act) {

@@ -4,7 +4,7 @@
 
 namespace stories {
 
-// Runs the stories that the options name, and prints those that end badly. Whether there was none.
+// Runs the stories that the options name, and prints those that end badly. Returns whether there was none.
 bool tellStories(const Options& options);
 
 }  // namespace stories

@@ -35,7 +35,7 @@ class AudioDeviceBuffer final {
   int32_t SetPlayoutChannels(uint8_t channels);
   uint8_t RecordingChannels() const;
   uint8_t PlayoutChannels() const;
-  // Which side of a stereo recording is delivered, as mono. Fails for a mono one.
+  // Chooses which side of a stereo recording is delivered, as mono. Fails for a mono one.
   int32_t SetRecordingChannel(AudioDeviceModule::ChannelType channel);
   int32_t RecordingChannel(AudioDeviceModule::ChannelType& channel) const;
 
@@ -53,7 +53,7 @@ class AudioDeviceBuffer final {
   // Copies the requested block, filled up with silence, and returns its frames.
   int32_t GetPlayoutData(int16_t* samples);
 
-  // Append blocks to a file, as bare 16-bit samples.
+  // These append blocks to a file, as bare 16-bit samples.
   int32_t StartInputFileRecording(const char* path);
   int32_t StopInputFileRecording();
   int32_t StartOutputFileRecording(const char* path);

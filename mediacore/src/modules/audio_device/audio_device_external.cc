@@ -193,7 +193,7 @@ bool AudioDeviceExternal::RunWorker() {
   return true;
 }
 
-// By the clock, since the timer's signals of one late pass are one.
+// Goes by the clock, since signals of the timer that come late are joined into one.
 int64_t AudioDeviceExternal::TicksDue() const {
   constexpr int64_t kRoundingMs = 1;
   return (TickTime::Milliseconds() - start_ms_ + kRoundingMs) / kTickMs;

@@ -149,7 +149,7 @@ class AudioDeviceExternal final : public AudioDeviceGeneric {
   std::unique_ptr<ThreadWrapper> thread_;
   const std::unique_ptr<EventWrapper> timer_ = EventWrapper::Create();
   int64_t start_ms_ = 0;
-  int64_t ticks_ = 0;  // since then
+  int64_t ticks_ = 0;  // since start_ms_
   std::atomic<bool> initialized_ = false;
   Stream playout_;
   Stream recording_;

@@ -96,7 +96,7 @@ class AudioDeviceGeneric {
   virtual int32_t MicrophoneBoost(bool& enabled) const = 0;
 
   virtual int32_t StereoPlayoutIsAvailable(bool& available) = 0;
-  // -2 where stereo is not for the caller to choose.
+  // Returns -2 where stereo is not for the caller to choose.
   virtual int32_t SetStereoPlayout(bool enable) = 0;
   virtual int32_t StereoPlayout(bool& enabled) const = 0;
   virtual int32_t StereoRecordingIsAvailable(bool& available) = 0;
@@ -127,10 +127,10 @@ class AudioDeviceGeneric {
   virtual int32_t SetAudioMode(int mode);
   virtual int32_t GetAudioMode() const;
 
-  // What the module's poll reads and clears.
+  // The module's poll reads these, and clears them.
   virtual bool DeviceChange() const { return false; }
   virtual void ClearDeviceChange() {}
-  // True once for each change of the route, which it writes to `mode`.
+  // Returns true once for each change of the route, which it writes to `mode`.
   virtual bool DataSourceChange(RoutingMode& mode) { return false; }
   virtual bool PlayoutWarning() const = 0;
   virtual bool PlayoutError() const = 0;

@@ -94,7 +94,7 @@ class AudioDeviceModule : public RefCountedModule {
   // device at once; streams must be initialised anew. Fails while the platform's device plays
   // or records.
   virtual int32_t SetExternalDevice(bool external) = 0;
-  // 1 after a call that missed its buffer for a name.
+  // Returns 1 after a call that missed its buffer for a name.
   virtual int32_t LastError() const = 0;
   // Null takes the registered one away; afterwards it isn't called any more.
   virtual int32_t RegisterEventObserver(AudioDeviceObserver* observer) = 0;
@@ -104,7 +104,7 @@ class AudioDeviceModule : public RefCountedModule {
   virtual int32_t Terminate() = 0;
   virtual bool Initialized() const = 0;
 
-  // The number of devices, -1 on failure. The first is the system's default.
+  // Returns the number of devices, or -1 on failure. The first is the system's default.
   virtual int16_t PlayoutDevices() = 0;
   virtual int16_t RecordingDevices() = 0;
   // `id` may be null.
@@ -188,7 +188,7 @@ class AudioDeviceModule : public RefCountedModule {
   virtual int32_t StereoRecordingIsAvailable(bool* available) const = 0;
   virtual int32_t SetStereoRecording(bool enable) = 0;
   virtual int32_t StereoRecording(bool* enabled) const = 0;
-  // Which side of a stereo recording is delivered.
+  // Chooses which side of a stereo recording is delivered.
   virtual int32_t SetRecordingChannel(ChannelType channel) = 0;
   virtual int32_t RecordingChannel(ChannelType* channel) const = 0;
 
@@ -202,7 +202,7 @@ class AudioDeviceModule : public RefCountedModule {
   virtual int32_t GetRecordAudioParameters(AudioParameters* parameters) const = 0;
   virtual int32_t CPULoad(uint16_t* load) const = 0;
 
-  // Append what is played or recorded to a file, as bare 16-bit samples.
+  // These append what is played or recorded to a file, as bare 16-bit samples.
   virtual int32_t StartRawOutputFileRecording(const char* path) = 0;
   virtual int32_t StopRawOutputFileRecording() = 0;
   virtual int32_t StartRawInputFileRecording(const char* path) = 0;
@@ -234,9 +234,9 @@ class AudioDeviceModule : public RefCountedModule {
   virtual uint32_t GetPlayoutCount() const = 0;
 };
 
-// Null when `layer` isn't one of this platform: kPlatformDefaultAudio, or kDummyAudio for a module without
-// devices. The caller takes the first reference with AddRef; the last Release deletes the module. `id` tells
-// its lines in the trace apart.
+// Returns null when `layer` isn't one of this platform: kPlatformDefaultAudio, or kDummyAudio for a module
+// without devices. The caller takes the first reference with AddRef; the last Release deletes the module.
+// `id` tells its lines in the trace apart.
 AudioDeviceModule* CreateAudioDeviceModule(int32_t id, AudioDeviceModule::AudioLayer layer);
 
 }  // namespace VoctaRTC

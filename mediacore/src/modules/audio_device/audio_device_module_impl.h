@@ -232,17 +232,17 @@ class AudioDeviceModuleImpl : public AudioDeviceModule {
 
   Device& device() const { return *active_device_; }
 
-  // Hands on a call; -1 before Init.
+  // Hands on a call; returns -1 before Init.
   template <typename Operation, typename... Arguments>
   int32_t Call(Operation operation, Arguments... arguments) const {
     return initialized_ ? std::invoke(operation, device(), arguments...) : -1;
   }
-  // The same, with any failure as -1.
+  // Does the same, but returns any failure as -1.
   template <typename Operation, typename... Arguments>
   int32_t Try(Operation operation, Arguments... arguments) const {
     return Call(operation, arguments...) == 0 ? 0 : -1;
   }
-  // The same, with `error` for the device's failure.
+  // Does the same, but returns `error` for the device's failure.
   template <typename Operation>
   int32_t Step(Operation operation, Error error) const {
     if (!initialized_) return -1;

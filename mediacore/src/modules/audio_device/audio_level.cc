@@ -9,7 +9,7 @@ namespace {
 
 constexpr int kFramesPerLevel = 11;
 
-// For each thousand of the peak.
+// The level for each thousand of the peak.
 constexpr int8_t kLevels[33] = {0, 1, 2, 3, 4, 4, 5, 5, 5, 5, 6, 6, 6, 6, 6, 7, 7,
                                 7, 7, 8, 8, 8, 9, 9, 9, 9, 9, 9, 9, 9, 9, 9, 9};
 

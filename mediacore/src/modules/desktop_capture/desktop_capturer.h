@@ -7,7 +7,7 @@
 
 namespace VoctaRTC {
 
-// The capturers of this platform read neither.
+// The capturers of this platform read neither option.
 struct DesktopCaptureOptions {
   static DesktopCaptureOptions CreateDefault() { return {true, true}; }
 
@@ -19,9 +19,9 @@ class DesktopCapturer {
  public:
   class Callback {
    public:
-    // Memory for a frame, or null.
+    // Returns memory for a frame, or null.
     virtual std::unique_ptr<SharedMemory> CreateSharedMemory(size_t size) = 0;
-    // Null when no picture could be made. Mind the frame's stride, which may be negative.
+    // The frame is null when no picture could be made. Mind the frame's stride, which may be negative.
     virtual void OnCaptureCompleted(std::unique_ptr<DesktopFrame> frame) = 0;
 
    protected:
@@ -29,7 +29,7 @@ class DesktopCapturer {
   };
 
   virtual ~DesktopCapturer() = default;
-  // Before the first Capture. The callback isn't owned.
+  // Called before the first Capture. The callback isn't owned.
   virtual void Start(Callback* callback) = 0;
   // Calls OnCaptureCompleted once before it returns. The region isn't read.
   virtual void Capture(const DesktopRegion& region) = 0;

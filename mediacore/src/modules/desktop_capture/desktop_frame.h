@@ -45,7 +45,7 @@ class DesktopFrame {
   DesktopFrame(DesktopSize size, int32_t stride, uint8_t* data, SharedMemory* shared_memory)
       : size_(size), stride_(stride), data_(data), shared_memory_(shared_memory) {}
 
-  // The updated region, the dpi and the capture time.
+  // Copies the updated region, the dpi and the capture time.
   void CopyInfoFrom(const DesktopFrame& other);
 
  private:

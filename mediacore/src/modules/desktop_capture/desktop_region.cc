@@ -101,7 +101,7 @@ void DesktopRegion::MergeRows(int32_t top, int32_t bottom) {
 void DesktopRegion::AddSpan(RowSpans& spans, RowSpan span) {
   if (spans.empty() || span.left > spans.back().right) return spans.push_back(span);
 
-  // Those that it overlaps or touches become one with it.
+  // The spans that it overlaps or touches become one with it.
   const auto first = std::ranges::lower_bound(spans, span.left, {}, &RowSpan::right);
   const auto end = std::ranges::upper_bound(spans, span.right, {}, &RowSpan::left);
   if (first < end) span = {std::min(span.left, first->left), std::max(span.right, std::prev(end)->right)};
@@ -148,7 +148,7 @@ void DesktopRegion::Iterator::Advance() {
   UpdateRect();
 }
 
-// Then an earlier rectangle has covered the span.
+// When this is true, an earlier rectangle has covered the span.
 bool DesktopRegion::Iterator::ContinuesFromAbove() const {
   if (row_ == rows_.begin()) return false;
   const Row& above = std::prev(row_)->second;

@@ -17,7 +17,7 @@ class DesktopRegion {
 
     bool operator==(const RowSpan&) const = default;
   };
-  // Sorted; they neither overlap nor touch.
+  // The spans are sorted, and neither overlap nor touch.
   using RowSpans = std::vector<RowSpan>;
 
   struct Row {
@@ -27,7 +27,8 @@ class DesktopRegion {
 
     bool operator==(const Row&) const = default;
   };
-  // By their bottom. Rows don't overlap, none is without spans, and two that touch have different spans.
+  // The rows by their bottom. They don't overlap, none is without spans, and two that touch have different
+  // spans.
   using Rows = std::map<int32_t, Row>;
 
  public:

@@ -26,7 +26,7 @@ class Differ {
   const int bytes_per_row_;
   const int columns_;
   const int rows_;
-  // One for each block, and a further column and row that are never marked, where runs end.
+  // There is one mark for each block, and a further column and row that are never marked, where runs end.
   std::vector<uint8_t> marks_;
 };
 

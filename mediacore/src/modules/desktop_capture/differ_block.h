@@ -6,8 +6,8 @@ namespace VoctaRTC {
 
 inline constexpr int kBlockSize = 32;
 
-// 1 when the two blocks of 32 x 32 pixels, 4 bytes each, differ; else 0. The first call chooses one of the
-// routines below for the process.
+// Returns 1 when the two blocks of 32 x 32 pixels, 4 bytes each, differ; else 0. The first call chooses one
+// of the routines below for the process.
 int BlockDifference(const uint8_t* image1, const uint8_t* image2, int stride);
 
 int BlockDifference_C(const uint8_t* image1, const uint8_t* image2, int stride);

@@ -11,14 +11,16 @@ namespace VoctaRTC {
 class MouseCursorMonitor {
  public:
   enum Mode { kShapeOnly = 0, kShapeAndPosition = 1 };
-  // Of the monitored window. Where another window covers it, the pointer is outside.
+  // Whether the pointer is inside the monitored window. Where another window covers it, the pointer is
+  // outside.
   enum CursorState { kInside = 0, kOutside = 1 };
 
   class Callback {
    public:
-    // Only when the picture has changed.
+    // Called only when the picture has changed.
     virtual void OnMouseCursor(std::unique_ptr<MouseCursor> cursor) = 0;
-    // From the top left of the window or the screen; (-1, -1) over another window or when this one is gone.
+    // The position counts from the top left of the window or the screen; it is (-1, -1) over another window
+    // or when this one is gone.
     virtual void OnMouseCursorPosition(CursorState state, DesktopVector position) = 0;
 
    protected:
@@ -30,7 +32,7 @@ class MouseCursorMonitor {
                                                              WindowId window);
 
   virtual ~MouseCursorMonitor() = default;
-  // Before the first Capture. The callback isn't owned.
+  // Called before the first Capture. The callback isn't owned.
   virtual void Init(Callback* callback, Mode mode) = 0;
   // Calls back before it returns.
   virtual void Capture() = 0;

@@ -20,14 +20,14 @@ class ScreenCapturer : public DesktopCapturer {
     ~MouseShapeObserver() = default;
   };
 
-  // Null when the system won't report the screen's changes.
+  // Returns null when the system won't report the screen's changes.
   static std::unique_ptr<ScreenCapturer> Create(
       const DesktopCaptureOptions& options = DesktopCaptureOptions::CreateDefault());
 
-  // In pixels. Callable from any thread.
+  // The size is in pixels. Callable from any thread.
   virtual int GetFrameWidth() = 0;
   virtual int GetFrameHeight() = 0;
-  // Told within Capture. Not owned.
+  // The observer is told within Capture. It isn't owned.
   virtual void SetMouseShapeObserver(MouseShapeObserver* observer) = 0;
 };
 

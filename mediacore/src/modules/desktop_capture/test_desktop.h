@@ -23,7 +23,7 @@ inline std::vector<DesktopRect> RectsOf(const DesktopRegion& region) {
   return rects;
 }
 
-// As 0xAARRGGBB.
+// Returns the pixel's colour as 0xAARRGGBB.
 inline uint32_t ColorAt(const DesktopFrame& frame, int x, int y) {
   uint32_t color;
   std::memcpy(&color, frame.PixelAt({x, y}), sizeof color);

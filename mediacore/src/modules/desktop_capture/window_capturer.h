@@ -26,12 +26,12 @@ class WindowCapturer : public DesktopCapturer {
   static std::unique_ptr<WindowCapturer> Create(
       const DesktopCaptureOptions& options = DesktopCaptureOptions::CreateDefault());
 
-  // In pixels, or -1 when the window is gone. Each call takes a picture.
+  // The size is in pixels, or -1 when the window is gone. Each call takes a picture.
   virtual int GetFrameWidth() = 0;
   virtual int GetFrameHeight() = 0;
   // Appends the applications' windows that are on the screen and have a title, from front to back.
   virtual bool GetWindowList(WindowList* windows) = 0;
-  // False, and no change, when there is no such window. Callable from any thread.
+  // Returns false and changes nothing when there is no such window. Callable from any thread.
   virtual bool SelectWindow(WindowId id) = 0;
 };
 

@@ -60,7 +60,7 @@ class RtpRtcp : public Module {
   // Starting chooses the start timestamp, stopping a new SSRC and sequence number, unless they were set.
   virtual int32_t SetSendingStatus(bool sending) = 0;
   virtual bool Sending() const = 0;
-  // On from the start. While it is off, frames are dropped without an error.
+  // Media is on from the start. While it is off, frames are dropped without an error.
   virtual int32_t SetSendingMediaStatus(bool sending) = 0;
   virtual bool SendingMedia() const = 0;
   virtual int32_t RegisterSendPayload(const CodecInst& codec) = 0;
@@ -69,10 +69,10 @@ class RtpRtcp : public Module {
 
   // Sizes.
 
-  // At most 1400 bytes, with the headers of IP and UDP.
+  // The size is at most 1400 bytes, with the headers of IP and UDP.
   virtual int32_t SetMaxTransferUnit(uint16_t mtu) = 0;
   virtual int32_t SetTransportOverhead(bool tcp, bool ipv6, uint8_t authentication_overhead) = 0;
-  // Of a whole RTP packet, and of what is left behind its headers.
+  // The largest length of a whole RTP packet, and of what is left behind its headers.
   virtual uint16_t MaxPayloadLength() const = 0;
   virtual uint16_t MaxDataPayloadLength() const = 0;
 
@@ -80,7 +80,7 @@ class RtpRtcp : public Module {
 
   virtual int32_t RegisterSendRtpHeaderExtension(RTPExtensionType type, uint8_t id) = 0;
   virtual int32_t DeregisterSendRtpHeaderExtension(RTPExtensionType type) = 0;
-  // The quarter turns in the rotation extension of the packets that follow.
+  // Sets the quarter turns in the rotation extension of the packets that follow.
   virtual int32_t SetCVO(int32_t rotation) = 0;
   virtual uint32_t StartTimestamp() const = 0;
   virtual int32_t SetStartTimestamp(uint32_t timestamp) = 0;
@@ -91,7 +91,7 @@ class RtpRtcp : public Module {
   // If it is our own SSRC, and that wasn't set, we take another: once until sending starts or stops.
   virtual void SetRemoteSSRC(uint32_t ssrc) = 0;
   virtual std::vector<uint32_t> CSRCs() const = 0;
-  // At most 15.
+  // There can be at most 15.
   virtual int32_t SetCSRCs(std::span<const uint32_t> csrcs) = 0;
   virtual int32_t SetCSRCStatus(bool include) = 0;
 
@@ -106,9 +106,9 @@ class RtpRtcp : public Module {
   // Pacing. The pacer holds only packets that are stored.
 
   virtual int32_t SetPacedSenderStatus(bool enable) = 0;
-  // False when the pacer should try again.
+  // Returns false when the pacer should try again.
   virtual bool TimeToSendPacket(uint32_t ssrc, uint16_t sequence_number, int64_t capture_time_ms) = 0;
-  // The bytes that were sent.
+  // Returns the bytes that were sent.
   virtual int32_t TimeToSendPadding(int32_t bytes) = 0;
 
   // Retransmission.
@@ -119,7 +119,7 @@ class RtpRtcp : public Module {
   virtual int32_t SetRTXSendStatus(RtxMode mode, bool set_ssrc, uint32_t ssrc) = 0;
   virtual void SetRtxSendPayloadType(int32_t payload_type) = 0;
   virtual int32_t RTXSendStatus(RtxMode* mode, uint32_t* ssrc, int32_t* payload_type) const = 0;
-  // Bits of RetransmissionMode.
+  // The settings are bits of RetransmissionMode.
   virtual int32_t SelectiveRetransmissions() const = 0;
   virtual int32_t SetSelectiveRetransmissions(uint8_t settings) = 0;
 
@@ -136,7 +136,7 @@ class RtpRtcp : public Module {
   virtual int32_t SetAudioPacketSize(uint16_t samples) = 0;
   // Queues an event, which takes the place of the frames that follow.
   virtual int32_t SendTelephoneEventOutband(uint8_t key, uint16_t time_ms, uint8_t level) = 0;
-  // While an event is sent, and for 100 ms after it.
+  // True while an event is sent, and for 100 ms after it.
   virtual bool SendTelephoneEventActive(int8_t& key) const = 0;
   // -1 switches RED off.
   virtual int32_t SetSendREDPayloadType(int8_t payload_type) = 0;
@@ -166,7 +166,7 @@ class RtpRtcp : public Module {
   virtual int32_t SetIJStatus(bool enable) = 0;
   virtual bool TMMBR() const = 0;
   virtual int32_t SetTMMBRStatus(bool enable) = 0;
-  // Bits of RTCPPacketType.
+  // `packet_types` are bits of RTCPPacketType.
   virtual int32_t SendRTCP(uint32_t packet_types) = 0;
   virtual int32_t SendRTCPReferencePictureSelection(uint64_t picture_id) = 0;
   virtual int32_t SendRTCPSliceLossIndication(uint8_t picture_id) = 0;
@@ -180,7 +180,7 @@ class RtpRtcp : public Module {
                             uint32_t* arrival_fraction, uint32_t* rtp_timestamp) const = 0;
   virtual int32_t RemoteRTCPStat(RTCPSenderInfo* sender_info) = 0;
   virtual int32_t RemoteRTCPStat(std::vector<RTCPReportBlock>* blocks) const = 0;
-  // In ms; a failure leaves the outputs alone.
+  // Times are in ms; a failure leaves the outputs alone.
   virtual int32_t RTT(uint32_t remote_ssrc, uint16_t* last, uint16_t* average, uint16_t* minimum,
                       uint16_t* maximum) const = 0;
   virtual int32_t ResetRTT(uint32_t remote_ssrc) = 0;

@@ -64,7 +64,7 @@ class Transport {
   virtual ~Transport() = default;
   // The channel is the module's id. The result isn't looked at.
   virtual int32_t SendPacket(int32_t channel, std::span<const uint8_t> packet, const PacketPlace& place) = 0;
-  // A back-channel datagram; the channel is the remote user's id. A result above 0 means sent.
+  // Sends a back-channel datagram; the channel is the remote user's id. A result above 0 means sent.
   virtual int32_t SendRTCPPacket(int32_t channel, std::span<const uint8_t> packet) = 0;
 };
 
@@ -72,9 +72,9 @@ class Transport {
 class RtpData {
  public:
   virtual ~RtpData() = default;
-  // 0 when accepted.
+  // Returns 0 when the payload is accepted.
   virtual int32_t OnReceivedPayloadData(std::span<const uint8_t> payload, const VrtcRTPHeader& header) = 0;
-  // A whole RTP packet that was inside RED, or was rebuilt.
+  // Takes a whole RTP packet that was inside RED, or was rebuilt.
   virtual bool OnRecoveredPacket(std::span<const uint8_t> packet) = 0;
 };
 
@@ -82,7 +82,7 @@ class RtpData {
 class RtpFeedback {
  public:
   virtual ~RtpFeedback() = default;
-  // -1 when there is no such decoder.
+  // Returns -1 when there is no such decoder.
   virtual int32_t OnInitializeDecoder(int32_t id, int8_t payload_type, const char* name, int32_t frequency,
                                       uint8_t channels, uint32_t rate) = 0;
   virtual void OnIncomingSSRCChanged(int32_t id, uint32_t ssrc) = 0;

@@ -19,7 +19,7 @@ namespace VoctaRTC {
 // rtp_rtcp_impl.cc has the operations on media, rtp_rtcp_impl_rtcp.cc those on RTCP.
 class ModuleRtpRtcpImpl final : public RtpRtcp {
  public:
-  // The configuration has a clock.
+  // The configuration must have a clock.
   explicit ModuleRtpRtcpImpl(Configuration configuration);
   ~ModuleRtpRtcpImpl() override;
 
@@ -146,7 +146,7 @@ class ModuleRtpRtcpImpl final : public RtpRtcp {
  private:
   void RegisterChildModule(ModuleRtpRtcpImpl* child);
   void DeRegisterChildModule(ModuleRtpRtcpImpl* child);
-  // Calls `action` with each child, under the lock. False when there is none.
+  // Calls `action` with each child, under the lock. Returns false when there is none.
   template <class Action>
   bool ForEachChild(Action action) const {
     std::scoped_lock hold(children_lock_);

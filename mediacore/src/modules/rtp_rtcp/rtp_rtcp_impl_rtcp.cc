@@ -86,7 +86,7 @@ int32_t ModuleRtpRtcpImpl::SetREMBStatus(bool enable) {
 
 int32_t ModuleRtpRtcpImpl::SetREMBData(uint32_t bitrate_bps, std::span<const uint32_t> ssrcs) {
   VRTC_MODULE_CALL("SetREMBData(bitrate:%d,?,?)", bitrate_bps);
-  // The message counts them in a byte.
+  // The message counts the SSRCs in a byte.
   return rtcp_sender_.SetREMBData(bitrate_bps, ssrcs.first(static_cast<uint8_t>(ssrcs.size())));
 }
 
@@ -208,7 +208,7 @@ int32_t ModuleRtpRtcpImpl::RTT(uint32_t remote_ssrc, uint16_t* last, uint16_t* a
   return rtcp_receiver_.RTT(remote_ssrc, last, average, minimum, maximum);
 }
 
-// 0 while it isn't known.
+// Returns 0 while it isn't known.
 uint16_t ModuleRtpRtcpImpl::AverageRtt() const {
   uint16_t average = 0;
   rtcp_receiver_.RTT(rtcp_receiver_.RemoteSSRC(), nullptr, &average, nullptr, nullptr);

@@ -17,7 +17,7 @@ constexpr int32_t kMaxCaptureDelayMs = 270;
 
 enum class Fit { kWorse, kSame, kBetter };
 
-// Of a width or a height, beside the best so far: larger is better until the request is reached, then
+// Compares a width or a height with the best so far: larger is better until the request is reached, then
 // smaller.
 Fit CompareSide(int32_t candidate, int32_t best, int32_t requested) {
   if (candidate == best) return Fit::kSame;

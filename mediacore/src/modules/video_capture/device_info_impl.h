@@ -39,7 +39,7 @@ class DeviceInfoImpl : public VideoCaptureModule::DeviceInfo {
                                    VideoCaptureCapability& result) override;
   int32_t CaptureDeviceAccessible() override { return -1; }
 
-  // In ms, for the size that matches best; 120 for a product that isn't in the table.
+  // Returns the delay in ms for the size that matches best; 120 for a product that isn't in the table.
   int32_t GetExpectedCaptureDelay(std::span<const DelayValues> table, const char* product_id, int32_t width,
                                   int32_t height) const;
 

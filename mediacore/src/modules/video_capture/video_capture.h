@@ -15,8 +15,8 @@ struct VideoCodec;
 class VideoCaptureExternal {
  public:
   // Converts the frame and delivers it, unless the pre-decimator drops it or it has the time of the one
-  // before. -1 for a buffer that is too short or a format that can't be converted. Of a texture frame,
-  // `length` is the texture's identifier.
+  // before. Returns -1 for a buffer that is too short or a format that can't be converted. Of a texture
+  // frame, `length` is the texture's identifier.
   virtual int32_t IncomingFrame(const uint8_t* data, int32_t length, const VideoCaptureCapability& frame_info,
                                 int64_t capture_time_ms = 0) = 0;
   // Copies the frame and delivers it, whatever the rate.
@@ -49,7 +49,7 @@ class VideoCaptureModule : public RefCountedModule, public VideoCaptureExternal 
                                              VideoCaptureCapability& result) = 0;
     virtual int32_t DisplayCaptureSettingsDialogBox(const char* unique_id, const char* title,
                                                     void* parent_window, uint32_t x, uint32_t y) = 0;
-    // 0 when the process may not use cameras.
+    // Returns 0 when the process may not use cameras.
     virtual int32_t CaptureDeviceAccessible() = 0;
     virtual ~DeviceInfo() = default;
   };
@@ -67,18 +67,18 @@ class VideoCaptureModule : public RefCountedModule, public VideoCaptureExternal 
   // The camera's unique id; empty for an external module.
   virtual const char* CurrentDeviceName() const = 0;
   virtual bool CaptureStarted() = 0;
-  // What the camera was asked for; -1 for an external module.
+  // Tells what the camera was asked for; returns -1 for an external module.
   virtual int32_t CaptureSettings(VideoCaptureCapability& settings) = 0;
 
   // The data callback hears of it with the next frame, and from then on CaptureDelay tells it.
   virtual int32_t SetCaptureDelay(int32_t delay_ms) = 0;
   virtual int32_t CaptureDelay() = 0;
-  // Frames are tagged with it, not turned. Other values than 0, 90, 180 and 270 change nothing.
+  // Frames are tagged with the rotation, not turned. Other values than 0, 90, 180 and 270 change nothing.
   virtual int32_t SetCaptureRotation(int degrees) = 0;
-  // No source encodes by itself: null.
+  // Returns null, as no source encodes by itself.
   virtual VideoCaptureEncodeInterface* GetEncodeInterface(const VideoCodec& codec) = 0;
 
-  // All off at first.
+  // These three are off at first.
   virtual int32_t EnableFrameRateCallback(bool enable) = 0;
   virtual int32_t EnableNoPictureAlarm(bool enable) = 0;
   // Drops frames above the rate asked for, though never below 15 a second, before they are converted.
@@ -93,10 +93,10 @@ using VideoCaptureRef = std::unique_ptr<VideoCaptureModule, VideoCaptureReleaser
 
 class VideoCaptureFactory {
  public:
-  // A camera. Null for an unknown one, and while another camera of the process captures. Ending it waits for
-  // the frame that is being delivered.
+  // Makes the module of a camera. Returns null for an unknown one, and while another camera of the process
+  // captures. Ending it waits for the frame that is being delivered.
   static VideoCaptureRef Create(int32_t id, const char* device_unique_id);
-  // A module without a device; `external` is valid as long as the module.
+  // Makes a module without a device; `external` is valid as long as the module.
   static VideoCaptureRef Create(int32_t id, VideoCaptureExternal*& external);
   static std::unique_ptr<VideoCaptureModule::DeviceInfo> CreateDeviceInfo(int32_t id);
 };

@@ -14,7 +14,7 @@ namespace VoctaRTC {
 // What happens to a frame after its source. By itself it is the external module.
 class VideoCaptureImpl : public VideoCaptureModule {
  public:
-  // With one reference.
+  // The module begins with one reference.
   explicit VideoCaptureImpl(int32_t id, std::string device_unique_id = {});
 
   int32_t AddRef() override { return ++references_; }
@@ -87,7 +87,7 @@ class VideoCaptureImpl : public VideoCaptureModule {
   std::atomic<int32_t> capture_delay_ms_ = 0;
   std::atomic<int32_t> reported_capture_delay_ms_ = 0;
 
-  // For all below; held while a frame is converted and while a callback runs.
+  // Guards all below; held while a frame is converted and while a callback runs.
   CriticalSection callback_lock_;
   VideoCaptureDataCallback* data_callback_ = nullptr;
   VideoCaptureFeedBack* feedback_ = nullptr;

@@ -63,7 +63,7 @@ class VideoCodingModule : public Module {
   virtual int32_t SetSendFecLevel(uint32_t level) = 0;
   virtual int32_t SetFecMode(int32_t mode, int32_t value) = 0;
   virtual int32_t SetCodecApplicationMode(int32_t mode) = 0;
-  // As last given to the encoder.
+  // These give the rates that the encoder got last.
   virtual int32_t Bitrate(uint32_t* bps) const = 0;
   virtual int32_t FrameRate(uint32_t* frame_rate) const = 0;
   // The encoder gets `target_bps` less what the protection against loss takes. `loss` is in 1/255.
@@ -77,7 +77,7 @@ class VideoCodingModule : public Module {
   virtual int32_t RegisterVideoQMCallback(VCMQMSettingsCallback* callback) = 0;
   virtual int32_t RegisterProtectionCallback(VCMProtectionCallback* callback) = 0;
   virtual int32_t SetVideoProtection(VCMVideoProtection protection, bool enable) = 0;
-  // Copies the picture for the encode thread; beyond five that wait, the oldest goes. Always kVcmOk.
+  // Copies the picture for the encode thread; beyond five that wait, the oldest goes. Always returns kVcmOk.
   virtual int32_t AddVideoFrame(const I420VideoFrame& frame, const VideoContentMetrics* metrics = nullptr,
                                 const CodecSpecificInfo* info = nullptr) = 0;
   virtual int32_t IntraFrameRequest(int32_t simulcast_index) = 0;
@@ -100,14 +100,15 @@ class VideoCodingModule : public Module {
   virtual int32_t RegisterDecoderTimingCallback(VCMDecoderTimingCallback* callback) = 0;
   virtual int32_t RegisterFrameTypeCallback(VCMFrameTypeCallback* callback) = 0;
   virtual int32_t RegisterPacketRequestCallback(VCMPacketRequestCallback* callback) = 0;
-  // Decodes the next frame of the jitter buffer; kVcmFrameNotReady when none came in time.
+  // Decodes the next frame of the jitter buffer; returns kVcmFrameNotReady when none came in time.
   virtual int32_t Decode(uint16_t max_wait_ms) = 0;
   virtual int32_t RegisterRenderBufferSizeCallback(VCMRenderBufferSizeCallback* callback) = 0;
-  // Lets the dual decoder catch up, after retransmissions: 1 when it decoded a frame, 0 when it had none.
+  // Lets the dual decoder catch up, after retransmissions. Returns 1 when it decoded a frame, 0 when it had
+  // none.
   virtual int32_t DecodeDualFrame(uint16_t max_wait_ms) = 0;
   // Also empties the jitter buffer.
   virtual int32_t ResetDecoder() = 0;
-  // Of the decoder in use.
+  // Gives the codec of the decoder in use.
   virtual int32_t ReceiveCodec(VideoCodec* codec) const = 0;
   virtual VideoCodecType ReceiveCodec() const = 0;
   virtual int32_t IncomingPacket(const uint8_t* payload, uint32_t length, const VrtcRTPHeader& header) = 0;
@@ -132,7 +133,7 @@ class VideoCodingModule : public Module {
   // is in sequence numbers; a time of 0 is no limit.
   virtual void SetNackSettings(size_t max_list_size, int32_t max_packet_age,
                                int32_t max_incomplete_time_ms) = 0;
-  // 0 to 10000.
+  // The delay is 0 to 10000.
   virtual int32_t SetMinReceiverDelay(int32_t delay_ms) = 0;
 
   // ---- Recording and muting
@@ -144,7 +145,7 @@ class VideoCodingModule : public Module {
   virtual void EnableAutoMuting() = 0;
   virtual void DisableAutoMuting() = 0;
   virtual bool VideoMuted() const = 0;
-  // For the receiver and the present encoder.
+  // The listener is for the receiver and the present encoder.
   virtual void SetListener(VideoQualityListener* listener) = 0;
   // For sent frames it holds from the next RegisterSendCodec.
   virtual void RegisterVideoFileCallback(VCMVideoFileCallback* callback) = 0;
@@ -160,7 +161,7 @@ class VideoCodingModule : public Module {
   virtual void ForceQuickEncKeyFrame(bool force) = 0;
   virtual int32_t GetEncoderStatistics(EncoderStats* stats) = 0;
 
-  // As Decode, but for complete frames only, and it takes a frame up to 50 ms before it is due.
+  // Does what Decode does, but for complete frames only, and it takes a frame up to 50 ms before it is due.
   virtual int32_t PumpFrame(uint16_t max_wait_ms) = 0;
   virtual int32_t FlushDecoderFrames() = 0;
 };

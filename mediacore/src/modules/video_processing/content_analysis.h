@@ -16,7 +16,8 @@ class VPMContentAnalysis {
   // Without `runtime_cpu_detection` it uses the plain routines.
   explicit VPMContentAnalysis(bool runtime_cpu_detection);
 
-  // Null for a frame that is 32 pixels wide or high, or less. The first frame of a size has no motion.
+  // Returns null for a frame that is 32 pixels wide or high, or less. The first frame of a size has no
+  // motion.
   const VideoContentMetrics* ComputeContentMetrics(const I420VideoFrame& frame);
   const VideoContentMetrics* ContentMetrics() const { return metrics_ ? &*metrics_ : nullptr; }
   void Release();

@@ -6,7 +6,7 @@
 
 namespace VoctaRTC {
 
-// Of how far each pixel is from the sum of its neighbours.
+// The sums of how far each pixel is from its neighbours, and of the luma.
 struct SpatialSums {
   uint64_t error = 0;
   uint64_t horizontal_error = 0;

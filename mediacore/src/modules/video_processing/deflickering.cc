@@ -13,7 +13,7 @@
 namespace VoctaRTC {
 namespace {
 
-// All Q4.
+// All are in Q4.
 constexpr uint32_t kTicksPerSecond = 90000 << 4;
 constexpr int32_t kDeadZone = 10 << 4;
 constexpr int64_t kMinFrequency = 2 << 4;
@@ -24,9 +24,10 @@ constexpr int64_t kFlickerAt60Hz = 120 << 4;
 constexpr int kRowStep = 8;
 constexpr size_t kMaxSamples = 1 << 21;  // times a probability, it must fit 32 bits
 
-// Of the quantiles between black and white, Q11.
+// The probabilities of the quantiles between black and white, in Q11.
 constexpr uint16_t prob_uw16_[] = {102, 205, 410, 614, 819, 1024, 1229, 1434, 1638, 1843, 1946, 1987};
-// Of a quantile's recent maximum against its minimum, Q15. The brighter quantiles take the maximum alone.
+// The weight of a quantile's recent maximum against its minimum, in Q15. The brighter quantiles take the
+// maximum alone.
 constexpr uint16_t weight_uw16_[] = {16384, 18432, 20480, 22528, 24576, 26624, 28672, 30720, 32768};
 
 template <typename T, size_t kSize>
@@ -96,7 +97,7 @@ void VPMDeflickering::PreDetection(uint32_t timestamp, const FrameStats& stats) 
   frame_rate_ = estimate(length_ - 1, first_estimate);
 }
 
-// 0 when no time has passed.
+// Returns 0 when no time has passed.
 uint32_t VPMDeflickering::FrameRateOver(int intervals) const {
   const uint32_t ticks = timestamps_[0] - timestamps_[intervals];
   return ticks == 0 ? 0 : kTicksPerSecond * intervals / ticks;

@@ -7,7 +7,7 @@
 namespace VoctaRTC {
 namespace {
 
-// All Q8.
+// All are in Q8.
 constexpr uint32_t kOldWeight = 179;
 constexpr uint32_t kNewWeight = 256 - kOldWeight;
 constexpr int64_t kMaxVariance = 19200;

@@ -16,7 +16,7 @@ class VPMDenoising {
   int32_t ProcessFrame(I420VideoFrame* frame);
 
  private:
-  // Both Q8.
+  // Both are in Q8.
   struct Moments {
     uint32_t mean = 0;
     uint32_t mean_square = 0;

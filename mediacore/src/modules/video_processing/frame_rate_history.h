@@ -28,7 +28,7 @@ class FrameRateHistory {
     return window;
   }
 
-  // 0 before the first frame.
+  // Returns 0 before the first frame.
   int64_t newest() const { return times_[0]; }
 
  private:

@@ -11,7 +11,7 @@ namespace VoctaRTC {
 // Scales frames to one size.
 class VPMSimpleSpatialResampler {
  public:
-  // Without effect while the mode is kNoRescaling.
+  // Has no effect while the mode is kNoRescaling.
   int32_t SetTargetFrameSize(int32_t width, int32_t height);
   void SetInputFrameResampleMode(VideoFrameResampling mode) { mode_ = mode; }
   void Reset() { *this = {}; }

@@ -16,13 +16,13 @@ class VPMVideoDecimator {
   int32_t SetMaxFramerate(uint32_t rate);
   int32_t SetTargetframe_rate(uint32_t rate);
 
-  // A frame arrives now.
+  // Notes that a frame arrives now.
   void UpdateIncomingframe_rate();
   bool DropFrame();
 
   // Estimates the incoming rate anew.
   uint32_t Decimatedframe_rate();
-  // As estimated last.
+  // Returns the incoming rate as estimated last.
   uint32_t Inputframe_rate() const { return static_cast<uint32_t>(incoming_rate_ + 0.5f); }
 
  private:

@@ -38,12 +38,12 @@ class VideoProcessingModule : public Module {
 
   // The pre-processor
 
-  // On at first.
+  // The decimation is on at first.
   virtual void EnableTemporalDecimation(bool enable) = 0;
-  // None may be 0. The rate is at most the maximum, which is 30 at first.
+  // No value may be 0. The rate is at most the maximum, which is 30 at first.
   virtual int32_t SetTargetResolution(uint32_t width, uint32_t height, uint32_t frame_rate) = 0;
   virtual int32_t SetMaxFramerate(uint32_t frame_rate) = 0;
-  // What leaves the pre-processor.
+  // Returns the rate at which frames leave the pre-processor.
   virtual uint32_t Decimatedframe_rate() = 0;
   virtual uint32_t DecimatedWidth() const = 0;
   virtual uint32_t DecimatedHeight() const = 0;
@@ -55,10 +55,11 @@ class VideoProcessingModule : public Module {
   // is.
   virtual int32_t PreprocessFrame(const I420VideoFrame& frame, I420VideoFrame** out, int rotation,
                                   int target_width, int target_height) = 0;
-  // The decision to drop alone, for frames without pixels.
+  // Only decides whether to drop the frame, for frames without pixels.
   virtual int32_t PerformFrameControl(const I420VideoFrame& frame) = 0;
 
-  // Of the frame analysed last, or null; valid until the next PreprocessFrame or Reset.
+  // Returns the metrics of the frame analysed last, or null; they are valid until the next PreprocessFrame or
+  // Reset.
   virtual const VideoContentMetrics* ContentMetrics() const = 0;
   // Analyses every second frame. Off at first.
   virtual void EnableContentAnalysis(bool enable) = 0;

@@ -18,7 +18,7 @@ enum BrightnessWarning : int32_t { kNoWarning = 0, kDarkWarning = 1, kBrightWarn
 // Any value but kNoRescaling scales.
 enum VideoFrameResampling : int32_t { kNoRescaling = 0, kFastRescaling = 1 };
 
-// Of a frame's luma, sampled on a grid that is the coarser the larger the frame.
+// The statistics of a frame's luma, sampled on a grid that is the coarser the larger the frame.
 struct FrameStats {
   std::array<uint32_t, 256> histogram = {};
   uint32_t mean = 0;

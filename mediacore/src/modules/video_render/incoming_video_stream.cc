@@ -135,7 +135,7 @@ void IncomingVideoStream::Mirror(I420VideoFrame& frame) {
     mirrored_frame_.CreateEmptyFrame(frame.width(), frame.height(), frame.stride(kYPlane),
                                      frame.stride(kUPlane), frame.stride(kVPlane));
     if (mirror(&frame, &mirrored_frame_) != 0) return;
-    // The planes alone: the queue needs the frame's times.
+    // Swaps the planes alone: the queue needs the frame's times.
     for (const PlaneType plane : {kYPlane, kUPlane, kVPlane}) {
       frame.GetPlane(plane)->Swap(*mirrored_frame_.GetPlane(plane));
     }

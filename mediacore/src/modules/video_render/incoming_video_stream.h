@@ -24,7 +24,7 @@ class IncomingVideoStream final : public VideoRenderCallback {
   int32_t Stop();
   void Reset();
 
-  // None is owned. Setting a callback waits for the frame that is being drawn.
+  // No callback is owned. Setting a callback waits for the frame that is being drawn.
   void SetRenderCallback(VideoRenderCallback* callback);
   void SetExternalCallback(VideoRenderCallback* callback);
   void SetStreamListener(VideoRenderListener* listener) { listener_ = listener; }
@@ -44,7 +44,7 @@ class IncomingVideoStream final : public VideoRenderCallback {
   void Mirror(I420VideoFrame& frame);
   void CountIncomingFrame();
 
-  // On the stream's thread.
+  // Runs on the stream's thread.
   bool IncomingVideoStreamProcess();
   void DrawStandIn();
   int64_t Deliver(I420VideoFrame& frame);
@@ -59,7 +59,7 @@ class IncomingVideoStream final : public VideoRenderCallback {
   std::atomic<int32_t> module_id_;
   std::atomic<VideoRenderListener*> listener_ = nullptr;
 
-  // The side where frames come in. Taken before the other two.
+  // Guards the side where frames come in. Taken before the other two.
   std::mutex stream_lock_;
   std::unique_ptr<ThreadWrapper> thread_;  // while the stream runs
   bool mirror_up_down_ = false;
@@ -69,7 +69,7 @@ class IncomingVideoStream final : public VideoRenderCallback {
   int64_t window_start_ms_ = 0;
   std::atomic<uint32_t> incoming_rate_ = 0;
 
-  // The side where they are drawn; held while a callback or the listener runs.
+  // Guards the side where frames are drawn; held while a callback or the listener runs.
   std::mutex thread_lock_;
   VideoRenderCallback* render_callback_ = nullptr;
   VideoRenderCallback* external_callback_ = nullptr;
@@ -81,7 +81,7 @@ class IncomingVideoStream final : public VideoRenderCallback {
   uint64_t rendered_frames_ = 0;
   int32_t last_frame_delay_ms_ = 0;
 
-  // Between them. Never held during a call to the outside.
+  // Guards the queue between them. Never held during a call to the outside.
   std::mutex buffer_lock_;
   VideoRenderFrames queue_;
   I420VideoFrame last_rendered_frame_;

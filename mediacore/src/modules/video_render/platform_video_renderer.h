@@ -36,7 +36,7 @@ class PlatformVideoRenderer {
   virtual int32_t SetViewOrientation(StreamId stream_id, int orientation) { return 0; }
   virtual int32_t SetCameraOrientation(int camera, int orientation) { return 0; }
 
-  // No renderer does any of these. They differ only in whether they say so.
+  // No renderer does any of these. The renderers differ only in whether they say so.
   virtual int32_t RenderFrameRate(StreamId stream_id) { return unsupported_result_; }
   virtual int32_t SetStreamCropping(StreamId stream_id, const RenderRect& rect) {
     return unsupported_result_;

@@ -10,7 +10,8 @@
 
 namespace vocta::media {
 
-// One for the process, not owned; null is none. Render modules made while there is one draw through it.
+// The process has one factory, which isn't owned; null takes it away. Render modules made while there is one
+// draw through it.
 void setExternalVideoRenderFactory(ExternalRenderFactory* factory);
 ExternalRenderFactory* getExternalVideoRenderFactory();
 
@@ -33,12 +34,12 @@ class VideoRender : public Module {
   // Removes the last picture of a module that has ended. Under a render factory the application does that.
   static void EmptyWindow(void* window);
 
-  // For the streams that are added from now on.
+  // The listener is for the streams that are added from now on.
   virtual void SetListener(VideoRenderListener* listener) = 0;
-  // Both: -2 without a renderer, -3 for an unknown stream. `mode` is a RenderMode.
+  // Both return -2 without a renderer and -3 for an unknown stream. `mode` is a RenderMode.
   virtual int32_t SetRenderOverflowMode(StreamId stream_id, int mode) = 0;
   virtual int32_t SetViewOrientation(StreamId stream_id, int orientation) = 0;
-  // Degrees. An external renderer is told each frame's rotation less `render_rotation`.
+  // Rotations are in degrees. An external renderer is told each frame's rotation less `render_rotation`.
   virtual int32_t SetRotateInfo(int video_rotation, int render_rotation) = 0;
   virtual int32_t SetCameraOrientation(int camera, int orientation) = 0;
 
@@ -57,14 +58,14 @@ class VideoRender : public Module {
   virtual int32_t AddExternalRenderCallback(StreamId stream_id, VideoRenderCallback* callback) = 0;
   virtual int32_t GetIncomingRenderStreamProperties(StreamId stream_id, uint32_t& z_order,
                                                     RenderRect& rect) = 0;
-  // Frames offered in a second; 0 for an unknown stream.
+  // Returns the frames offered in a second, or 0 for an unknown stream.
   virtual uint32_t GetIncomingFrameRate(StreamId stream_id) = 0;
   virtual uint32_t GetNumIncomingRenderStreams() = 0;
   virtual bool HasIncomingRenderStream(StreamId stream_id) = 0;
-  // Not supported: -1.
+  // Not supported: returns -1.
   virtual int32_t RegisterRawFrameCallback(StreamId stream_id, VideoRenderCallback* callback) = 0;
-  // After StopRender, the newest that came, also if it wasn't due yet. Leaves `frame` as it is when there is
-  // none (-1) or the stream is unknown (0).
+  // After StopRender it is the newest frame that came, also if it wasn't due yet. Leaves `frame` as it is
+  // when there is none (-1) or the stream is unknown (0).
   virtual int32_t GetLastRenderedFrame(StreamId stream_id, I420VideoFrame& frame) = 0;
 
   virtual int32_t StartRender(StreamId stream_id) = 0;
@@ -73,7 +74,7 @@ class VideoRender : public Module {
   // Empties the queues of all streams.
   virtual int32_t ResetRender() = 0;
 
-  // The renderer's own. Without one, those up to SetTransparentBackground answer 0.
+  // These reach the renderer itself. Without one, those up to SetTransparentBackground answer 0.
 
   virtual RawVideoType PreferredVideoType() = 0;
   virtual bool IsFullScreen() = 0;
@@ -85,7 +86,7 @@ class VideoRender : public Module {
   virtual int32_t GetExpectedRenderDelay(StreamId stream_id) = 0;
   virtual int32_t ConfigureRenderer(StreamId stream_id, uint32_t z_order, const RenderRect& rect) = 0;
   virtual int32_t SetTransparentBackground(bool enable) = 0;
-  // Not supported: -1.
+  // Not supported: returns -1.
   virtual int32_t FullScreenRender(void* window, bool enable) = 0;
   virtual int32_t SetBitmap(const void* bitmap, uint8_t picture_id, const void* color_key,
                             const RenderRect& rect) = 0;
@@ -94,11 +95,11 @@ class VideoRender : public Module {
 
   // Pictures
 
-  // Drawn until the first frame comes.
+  // The image is drawn until the first frame comes.
   virtual int32_t SetStartImage(StreamId stream_id, const I420VideoFrame& image) = 0;
-  // Drawn while the last frame is older than the timeout.
+  // The image is drawn while the last frame is older than the timeout.
   virtual int32_t SetTimeoutImage(StreamId stream_id, const I420VideoFrame& image, uint32_t timeout_ms) = 0;
-  // Mirrors the pixels as they come in. 0 for an unknown stream.
+  // Mirrors the pixels as they come in. Returns 0 for an unknown stream.
   virtual int32_t MirrorRenderStream(StreamId stream_id, bool enable, bool up_down, bool left_right) = 0;
 };
 

@@ -37,9 +37,9 @@ struct RenderRect {
 // Takes the frames of one stream.
 class VideoRenderCallback {
  public:
-  // May swap the picture out of `frame`. 0, or -1.
+  // May swap the picture out of `frame`. Returns 0, or -1.
   virtual int32_t RenderFrame(StreamId stream_id, I420VideoFrame& frame) = 0;
-  // True, with the new size, when the view's size isn't the one reported last. A sink without a view has
+  // Returns true and the new size when the view's size isn't the one reported last. A sink without a view has
   // none.
   virtual bool CheckViewSizeChanged(int& width, int& height) { return false; }
   virtual ~VideoRenderCallback() = default;
@@ -51,11 +51,11 @@ class VideoRenderListener {
  public:
   virtual ~VideoRenderListener() = default;
   virtual void onFirstVideoFrameDrawed(StreamId stream_id, int width, int height) = 0;
-  // For each frame but the first, with the delay of the one before it.
+  // Called for each frame but the first, with the delay of the one before it.
   virtual void onRemoteVideoRenderStat(uint32_t uid, int width, int height, int delay_ms) = 0;
   virtual void onViewSizeChanged(uint32_t uid, int width, int height) = 0;
   virtual void onNewPicRendered(uint32_t uid, int width, int height) = 0;
-  // For each frame that is offered to the stream, running or not.
+  // Called for each frame that is offered to the stream, running or not.
   virtual void onRemoteVideoRenderRecvStat(uint32_t uid) = 0;
 };
 

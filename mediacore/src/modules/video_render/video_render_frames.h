@@ -21,14 +21,14 @@ class VideoRenderFrames {
   // Takes the picture, and leaves the caller a buffer of the same size. Returns how many frames wait now, or
   // -1 for a frame that is refused.
   int32_t AddFrame(I420VideoFrame& frame);
-  // The newest frame that is due, or null; older ones are skipped. Give it back with ReturnFrame.
+  // Returns the newest frame that is due, or null; older ones are skipped. Give it back with ReturnFrame.
   FramePtr FrameToRender();
   void ReturnFrame(FramePtr frame);
-  // The newest frame, due or not, or null; none waits any more. Give it back too.
+  // Returns the newest frame, due or not, or null; afterwards none waits any more. Give it back too.
   FramePtr TakeNewest();
   void ReleaseAllFrames();
 
-  // -1 for a negative delay.
+  // Returns -1 for a negative delay.
   int32_t SetVideoDelayInMs(int32_t delay_ms);
   int32_t GetVideoDelayInMs() const;
 
@@ -41,8 +41,8 @@ class VideoRenderFrames {
 
   bool IsTimely(const I420VideoFrame& frame) const;
   FramePtr TakeBuffer(uint32_t timestamp);
-  // How many ms are left until `next` is due, at most 100. `previous` is the frame picked just before, if
-  // any.
+  // Returns how many ms are left until `next` is due, at most 100. `previous` is the frame picked just
+  // before, if any.
   int64_t SmoothRendering(const I420VideoFrame& next, const I420VideoFrame* previous, int64_t now_ms) const;
 
   const StreamId stream_id_;

@@ -64,7 +64,7 @@ class ModuleVideoRenderImpl final : public VideoRender {
   // These log what is missing, in the name of `operation`.
   bool HasRenderer(const char* operation) const;
   IncomingVideoStream* FindStream(StreamId stream_id, const char* operation) const;
-  // 0, -2 without a renderer or -3 without the stream.
+  // Returns 0, -2 without a renderer or -3 without the stream.
   int32_t CheckRendererAndStream(StreamId stream_id, const char* operation) const;
 
   CriticalSection lock_;

@@ -22,28 +22,29 @@ class CaptureDevice {
 
   VoctaRTC::ViEInputManager& inputs() { return m_inputs; }
 
-  // The index of a camera, or -1. Null is the first.
+  // Returns the index of a camera, or -1. Null means the first camera.
   int findCamera(const char* uniqueId);
-  // Of a camera; good until the next call or `open`.
+  // Returns the camera's id, which is good until the next call or `open`.
   const char* uniqueId(int index);
-  // Counts from the next `open`.
+  // The new id counts from the next `open` on.
   void setWindowId(int id) { m_windowId = id; }
 
   // --- The capturer
-  // The application's source takes a camera's place; -1 is one that is gone. 0, -1, or
+  // The application's source takes a camera's place; index -1 is a camera that is gone. Returns 0, -1, or
   // IVideoEngine::kNoCameraPermission.
   int open(int index);
   void close();
   int index() const { return m_index; }
   // Whether the pictures are the application's own, which don't come through the capturer.
   bool isSource() const { return m_isSource; }
-  // -1 while closed.
+  // Returns -1 while closed.
   int captureId() const { return m_captureId; }
-  // Null while closed; good until `close`.
+  // Returns null while closed; the capturer is good until `close`.
   VoctaRTC::ViECapturer* capturer();
   bool isCapturing() const { return m_isCapturing; }
   void setCapturing(bool capturing) { m_isCapturing = capturing; }
-  // Gives the open camera its new index, when others have come or gone. False when it has ended by itself.
+  // Gives the open camera its new index, when others have come or gone. Returns false when it has ended by
+  // itself.
   bool followCamera();
 
   bool crops() const { return m_crops; }
@@ -52,12 +53,12 @@ class CaptureDevice {
   void cropTo(PictureSize size);
 
   // --- Rotation
-  // For the open device; it tags its pictures with it.
+  // Chooses the rotation with which the open device tags its pictures.
   void chooseBaseRotation();
   int baseRotation() const { return m_baseRotation; }
   int captureRotation() const { return m_captureRotation; }
   void setCaptureRotation(int degrees) { m_captureRotation = degrees; }
-  // The quarter turns, 0 to 3, that make the pictures upright.
+  // Returns the quarter turns, 0 to 3, that make the pictures upright.
   int GetVideoSourceRotation() const;
 
  private:

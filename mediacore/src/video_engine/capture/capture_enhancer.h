@@ -17,7 +17,7 @@ class CaptureEnhancer {
  public:
   explicit CaptureEnhancer(const ViETrace& trace) : trace_(trace) {}
 
-  // 0, or -1; for the first two also when the step is in that state already.
+  // These return 0, or -1; the first two also return -1 when the step is in that state already.
   int32_t EnableDeflickering(bool enable);
   int32_t EnableBrightnessAlarm(bool enable);
   int32_t EnableDenoising(bool enable);

@@ -98,7 +98,7 @@ void PipelineManager::deliver(const Picture& picture) {
   const bool isSplit = picture.format == VideoSource::kImc2;
   if ((isSplit ? picture.copySplitChroma(taken, m_frame) : picture.convert(taken, m_frame)) != 0) return;
   m_frame.set_render_time_ms(picture.timeMs);
-  // First, for it counts for this picture already.
+  // This comes first, for it counts for this picture already.
   m_lastRotation = picture.rotation;
   m_destination->deliverExternalFrame(m_frame);
 }

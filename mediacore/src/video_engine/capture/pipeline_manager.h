@@ -18,7 +18,7 @@ class PipelineManager {
    public:
     // Whether the source is what runs.
     virtual bool takesExternalFrames() = 0;
-    // Of what is sent. Not set without a send codec.
+    // The size that is sent. It isn't set without a send codec.
     virtual PictureSize sentSize() = 0;
     virtual void deliverExternalFrame(VoctaRTC::I420VideoFrame& frame) = 0;
 
@@ -30,13 +30,13 @@ class PipelineManager {
   static void Deliver(void* context, const void* pixels, int width, int height, int cropLeft, int cropTop,
                       int cropRight, int cropBottom, int rotation, int64_t timeMs, int format);
 
-  // Null for none. A source is told how to deliver.
+  // Null takes the source away. A new one is told how to deliver.
   void setSource(VideoSource* source);
   bool ExistsExtSource() const { return m_hasSource; }
-  // Null for none. Waits for a delivery to the previous one.
+  // Null takes the destination away. Waits for a delivery to the previous one.
   void setDestination(Destination* destination);
   void setEnable(bool enable) { m_isEnabled = enable; }
-  // Of the last picture, in degrees.
+  // The rotation of the last picture, in degrees.
   int lastRotation() const { return m_lastRotation; }
 
  private:

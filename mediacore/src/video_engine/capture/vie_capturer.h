@@ -43,8 +43,8 @@ class ViECapturer final : public ViEFrameProviderBase,
                           public VideoCaptureDataCallback,
                           public VideoCaptureFeedBack {
  public:
-  // Both null on failure. The first takes a reference of its own. `unique_id` is a camera's, one of the two
-  // above, or null for an external device.
+  // Both return null on failure. The first takes a reference of its own. `unique_id` is a camera's, one of
+  // the two above, or null for an external device.
   static std::unique_ptr<ViECapturer> CreateViECapture(int capture_id, int engine_id,
                                                        VideoCaptureModule& module,
                                                        ProcessThread& process_thread);
@@ -78,7 +78,7 @@ class ViECapturer final : public ViEFrameProviderBase,
   int32_t EnableDenoising(bool enable) { return enhancer_.EnableDenoising(enable); }
   int32_t EnableBrightnessAlarm(bool enable) { return enhancer_.EnableBrightnessAlarm(enable); }
 
-  // -1 when there is one.
+  // Returns -1 when there is an observer already.
   int32_t RegisterObserver(ViECaptureObserver& observer);
   int32_t DeRegisterObserver();
   bool IsObserverRegistered();
@@ -124,7 +124,7 @@ class ViECapturer final : public ViEFrameProviderBase,
   PictureSize target_size_ = kNoSize;
   PictureSize crop_size_ = kNoSize;
 
-  // The capture thread's own.
+  // Used by the capture thread alone.
   I420VideoFrame deliver_frame_;
   Brightness brightness_ = kBrightnessNormal;
   Brightness reported_brightness_ = kBrightnessNormal;

@@ -193,7 +193,7 @@ int ViEInputManager::DestroyCaptureDevice(int capture_id) {
     if (!entry) return trace_.Fail("%s(capture_id: %d) - No such capture device id", __func__, capture_id);
     capturer = std::move(entry.mapped());
   }
-  // Without the locks, for its thread may want them.
+  // The capturer ends without the locks, for its thread may want them.
   if (const int count = capturer->NumberOfRegisteredFrameCallbacks()) {
     trace_(kTraceWarning, "%s(capture_id: %d) - %u registered callbacks when destroying capture device",
            __func__, capture_id, count);

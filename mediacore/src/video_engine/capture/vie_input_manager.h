@@ -49,7 +49,7 @@ class ViEInputManager : public ViEManagerBase {
   int CreateExternalCaptureDevice(int& capture_id);
   int CreateScreenCaptureDevice(int& capture_id);
   int CreateWindowCaptureDevice(int& capture_id, WindowId window);
-  // Waits for every ViEInputManagerScoped. 0, or -1 for an unknown id.
+  // Waits for every ViEInputManagerScoped. Returns 0, or -1 for an unknown id.
   int DestroyCaptureDevice(int capture_id);
 
  private:
@@ -73,11 +73,11 @@ class ViEInputManager : public ViEManagerBase {
   mutable CriticalSection map_lock_;
   std::map<int, std::unique_ptr<ViECapturer>> capturers_;
 
-  CriticalSection device_info_lock_;  // taken inside the other
+  CriticalSection device_info_lock_;  // taken inside map_lock_
   std::unique_ptr<VideoCaptureModule::DeviceInfo> device_info_;
 };
 
-// What it hands out stays while it lives. Null where there is none.
+// Hands out capturers, which stay while this lives. Returns null where there is none.
 class ViEInputManagerScoped : public ViEManagerScopedBase {
  public:
   explicit ViEInputManagerScoped(const ViEInputManager& manager)
@@ -85,7 +85,7 @@ class ViEInputManagerScoped : public ViEManagerScopedBase {
 
   ViECapturer* Capture(int capture_id) const { return manager_.ViECapturePtr(capture_id); }
   ViEFrameProviderBase* FrameProvider(int capture_id) const { return Capture(capture_id); }
-  // The first with which the callback is registered.
+  // Returns the first capturer with which the callback is registered.
   ViEFrameProviderBase* FrameProvider(const ViEFrameCallback* callback) const {
     return manager_.ViEFrameProvider(callback);
   }

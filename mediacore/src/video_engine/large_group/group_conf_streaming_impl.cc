@@ -36,7 +36,7 @@ class GroupConfStreamingImpl final : public GroupConfStreaming {
   IChatEngine& m_chatEngine;
   bool m_isLargeGroup = false;
   std::unique_ptr<ThreadWrapper> m_thread;
-  // The thread's own.
+  // Used by the thread alone.
   int64_t m_lastCycleMs = 0;
   RenderingAlgorithm m_algorithm;
 };

@@ -27,7 +27,7 @@ using ViewReference = std::shared_ptr<void>;
 // What is known of one user's video. Of the local user, only the views and what was rendered.
 struct Participant {
   static constexpr int kUnknown = -1;
-  // After so long without any, a user's video or the user counts as gone.
+  // After so long without a packet, a user's video or the user counts as gone.
   static constexpr int64_t kSilenceMs = 4000;
 
   explicit Participant(uint32_t uid);
@@ -43,7 +43,7 @@ struct Participant {
 
   const uint32_t uid;
 
-  // Receiving. Times are 0 for none since the pipeline was deleted.
+  // Receiving. A time is 0 when nothing came since the pipeline was deleted.
   std::shared_ptr<media::ReceivePipeline> pipeline;
   VoctaRTC::ICMFile* file = nullptr;  // the pipeline's
   int64_t lastPacketMs = 0;

@@ -25,7 +25,7 @@ class LockedParticipant {
   Participant* operator->() const { return m_participant; }
   Participant& operator*() const { return *m_participant; }
 
-  // Before the end of its scope.
+  // Gives the participant up before the end of the scope.
   void UnlockParameters() {
     m_participant = nullptr;
     m_hold.unlock();
@@ -43,7 +43,7 @@ class ParticipantManager {
  public:
   using Users = std::vector<uint32_t>;  // ascending
 
-  // Below these, the views' sizes choose the streams.
+  // In layouts below these, the views' sizes choose the streams.
   enum tagVideoViewLayoutType : int { kLayoutMediumStreams = 2, kLayoutSmallStreams = 3 };
 
   // --- Views. The application's thread announces each view, which keeps it alive; the engine's thread binds
@@ -66,9 +66,9 @@ class ParticipantManager {
   // --- One user
 
   LockedParticipant LockParameters(uint32_t uid);
-  // Without the lock: only good for as long as nothing else works on the user.
+  // Returns the participant without the lock: it is only good for as long as nothing else works on the user.
   Participant* GetParameters(uint32_t uid);
-  // False when there was one.
+  // Returns false when the user exists already.
   bool CreateUser(uint32_t uid);
   void RemoveUser(uint32_t uid) { PopUser(uid); }
   std::unique_ptr<Participant> PopUser(uint32_t uid);
@@ -85,7 +85,7 @@ class ParticipantManager {
   // The second puts the picture back, unless another has come meanwhile.
   void TakeLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame);
   void KeepLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame);
-  // With a call: in the next one, the ids are other people's.
+  // Called when a call ends: in the next one, the ids are other people's.
   void ForgetLastFrames();
 
   int GetCurrentStreamType(uint32_t uid) { return get(uid, &Participant::currentStream); }
@@ -98,9 +98,9 @@ class ParticipantManager {
   int GetLayoutType() const { return m_layout; }
   int getRemoteParticipants() { return static_cast<int>(GetRemoteParticipantList().size()); }
   Users GetRemoteParticipantList();
-  // Those whose video came, and hasn't been ended.
+  // Returns the users whose video came and hasn't been ended.
   Users GetOnlineRemoteParticipantList();
-  // Those without a view, the local user too.
+  // Returns the users without a view, the local one too.
   Users GetInvisibleParticipantList();
   bool hasPipelines();
 

@@ -17,7 +17,7 @@ class ParticipantManagerTest : public Test {
     m_manager.PendingView(view.handle(), uid);
     m_manager.BindUserView(uid, view.handle(), -1);
   }
-  // Besides the application's own.
+  // Counts the references besides the application's own.
   static int references(const View& view) { return view.retainCount() - 1; }
 
   const View m_first{4, 4}, m_second{4, 4};

@@ -33,12 +33,12 @@ class ReceivePipeline {
     int audienceDelayMs = 0;
   };
 
-  // Null on failure.
+  // Returns null on failure.
   static std::shared_ptr<ReceivePipeline> create(const Settings& settings, Sink& sink);
   ~ReceivePipeline() { stop(); }
 
   VoctaRTC::VideoCodingModule& coding() { return *m_coding; }
-  // Both may be null.
+  // Both may return null.
   VoctaRTC::ViEUnpacker* unpacker() { return m_unpacker.get(); }
   VoctaRTC::ICMFile* file() { return m_file.get(); }
 

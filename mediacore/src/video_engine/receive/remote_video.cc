@@ -177,7 +177,8 @@ RemoteVideo::Pipeline RemoteVideo::createPipeline(uint32_t uid) {
   pipeline->coding().SetListener(&m_qualityListener);
   m_unpacker.StartReceive();
   m_keyFrameIntervalStartMs = TickTime::Milliseconds();
-  // Who begins to send has probably just come. In the evp mode he asks for a key frame himself.
+  // A user who begins to send has probably just come, and needs a key frame. In the evp mode that user asks
+  // for it.
   if (!g_tv_fec) m_encoding.coding().ForceQuickEncKeyFrame(true);
 
   const LockedParticipant participant = gParticipantsManager.LockParameters(uid);

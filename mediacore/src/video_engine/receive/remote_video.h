@@ -38,14 +38,14 @@ class RemoteVideo final : public ReceivePipeline::Sink, public VoctaRTC::ViEDela
 
   int stopRemoteVideo(uint32_t uid);
   void stopAll();
-  // For a change of transport. The renderers stay.
+  // Called for a change of transport. The renderers stay.
   void deletePipelines();
   // Ends the video of users that fell silent, and tells of those whose pictures alone stay away.
   void checkUsers(int64_t nowMs);
-  // For a recording, which wants a key frame of everybody every half minute.
+  // Serves a recording, which wants a key frame of everybody every half minute.
   void requestPeriodicKeyFrame(int64_t nowMs);
 
-  // For an audience's pipelines from now on.
+  // The delay counts for an audience's pipelines from now on.
   int setDefaultLiveVideoDelay(int delayMs);
   void enableColorEnhancement(bool enable) { m_enhancesColors = enable; }
 

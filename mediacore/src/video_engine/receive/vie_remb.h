@@ -16,7 +16,7 @@ class VieRemb final : public RemoteBitrateObserver {
  public:
   void AddReceiveChannel(RtpRtcp* module) { Add(receive_channels_, module); }
   void RemoveReceiveChannel(RtpRtcp* module) { Remove(receive_channels_, module); }
-  // The first of these reports; without any, the first receive channel does.
+  // The first of these modules sends the reports; without any, the first receive channel does.
   void AddRembSender(RtpRtcp* module) { Add(senders_, module); }
   void RemoveRembSender(RtpRtcp* module) { Remove(senders_, module); }
   bool InUse() const;

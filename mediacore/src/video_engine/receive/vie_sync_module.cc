@@ -98,7 +98,7 @@ bool ViESyncModule::GetVoiceDelay(uint32_t uid, int& jitter_delay_ms, int& playo
   return false;
 }
 
-// It rises faster than it falls.
+// The smoothed delay rises faster than it falls.
 void ViESyncModule::FollowSmoothedDelay(uint32_t uid, UserSync& user, int audio_delay_ms) {
   const auto before = static_cast<float>(user.smoothed_audio_delay_ms);
   const auto now = static_cast<float>(audio_delay_ms);
@@ -107,14 +107,15 @@ void ViESyncModule::FollowSmoothedDelay(uint32_t uid, UserSync& user, int audio_
   callback_->SetVideoMinimumDelay(uid, user.smoothed_audio_delay_ms);
 }
 
-// At once: the voice of somebody who switches the camera on later is more than a second late by then. Only
-// the first picture waits for nothing: the longer the others didn't wait, the more a delay looks like a stop.
+// Sets the delay at once: the voice of somebody who switches the camera on later is more than a second late
+// by then. Only the first picture waits for nothing: the longer the others didn't wait, the more a delay
+// looks like a stop.
 int ViESyncModule::FollowDelay(uint32_t uid, UserSync& user) {
   const int video_delay_ms = GetVideoDelay(uid);
   if (video_delay_ms == 0) return 0;
   int jitter_delay_ms = 0, playout_delay_ms = 0;
   if (is_enabled_) GetVoiceDelay(uid, jitter_delay_ms, playout_delay_ms);
-  // It may stem from an earlier broadcast.
+  // The least delay may stem from an earlier broadcast.
   const std::optional<int> least_delay_ms = IsLiveBroadcasting() ? user.least_delay_ms : std::nullopt;
   if (jitter_delay_ms == 0 && !least_delay_ms) return 0;
   const int delay_ms = std::max(least_delay_ms.value_or(0), jitter_delay_ms);

@@ -34,9 +34,9 @@ class ViESyncModule final : public Module {
   int ConfigureSync(uint32_t uid, VoEVideoSync* voice);
   // Forgets how late the voice was. The least delay stays, for the user's video may only be off for a while.
   int RemoveUser(uint32_t uid);
-  // On at first.
+  // The synchronisation is on at first.
   int EnableAvSync(bool enable);
-  // What the pictures of a broadcast need for themselves, with or without a voice.
+  // Sets the delay that the pictures of a broadcast need for themselves, with or without a voice.
   int SetLeastVideoDelay(uint32_t uid, int delay_ms);
 
   int32_t TimeUntilNextProcess() override;
@@ -51,7 +51,7 @@ class ViESyncModule final : public Module {
 
   void ProcessOneUserSync(uint32_t uid, UserSync& user);
   void FollowSmoothedDelay(uint32_t uid, UserSync& user, int audio_delay_ms);
-  // In the standard mode.
+  // Used in the standard mode.
   int FollowDelay(uint32_t uid, UserSync& user);
   int GetVideoDelay(uint32_t uid);
   bool GetVoiceDelay(uint32_t uid, int& jitter_delay_ms, int& playout_delay_ms);

@@ -27,7 +27,7 @@ namespace VoctaRTC {
 // Leads what is unpacked to the users' coding modules.
 class ViEUnpackerReceiver {
  public:
-  // In the evp mode a whole frame, on the thread of the user's FEC decoder.
+  // In the evp mode `payload` is a whole frame, and the call comes on the thread of the user's FEC decoder.
   virtual int32_t OnReceivePayload(uint32_t uid, std::span<const uint8_t> payload,
                                    const VrtcRTPHeader& header) = 0;
   // The manager ends with RemoveRemoteVideo.
@@ -72,32 +72,32 @@ class ViEUnpacker final : public RtpData,
   void RegisterReceiver(ViEUnpackerReceiver* receiver) { receiver_ = receiver; }
   void DeregisterReceiver() { receiver_ = nullptr; }
   void RegisterEncoderMsg(ViEUnpackerBcManager* encoder) { encoder_ = encoder; }
-  // That of the sending side.
+  // The module is that of the sending side.
   void SetRtpRtcpModule(RtpRtcp* module) { rtp_ = module; }
   void SetRemoteBitrateEstimator(RemoteBitrateEstimator* estimator) { estimator_ = estimator; }
 
-  // Media packets are refused until the first.
+  // Media packets are refused until the first call.
   void StartReceive() { is_receiving_ = true; }
   void StopReceive() { is_receiving_ = false; }
 
-  // -1 for a packet that is refused; otherwise 0, or in the evp mode a FecDecoder::DecodeResult.
+  // Returns -1 for a packet that is refused; otherwise 0, or in the evp mode a FecDecoder::DecodeResult.
   // `requested_stream` is the one that the user wants of us.
   int ReceivedRTPPacket(uint32_t uid, const PacketInfo& packet, int64_t arrival_time_ms,
                         int requested_stream);
-  // 1 when a manager took the message, else 0; -1 without an RTP module.
+  // Returns 1 when a manager took the message, else 0; -1 without an RTP module.
   int ReceivedRTCPPacket(uint32_t uid, std::span<const uint8_t> packet, int requested_stream);
 
   // --- The evp mode. Users come with their first packet or message.
 
   void FecDecoderBufferingEnable(bool enable) { buffers_frames_ = enable; }
-  // Both: 0, or a UserError.
+  // Both return 0, or a UserError.
   int HandleStreamTypeChange(uint32_t uid, int stream);
   int RequestRemoteKeyFrame(uint32_t uid);
-  // True when the user has no thread afterwards.
+  // Returns true when the user has no thread afterwards.
   bool StopDecodeThread(uint32_t uid);
   void RemoveRemoteVideo(uint32_t uid);
   void DeleteAllFarendParticipants();
-  // For a new encoder: resets all managers, that of the process too, and registers the users' with it.
+  // Called for a new encoder: resets all managers, that of the process too, and registers the users' with it.
   void RegisterAllBackChannelManager();
 
   // In the standard mode and for unknown users, the first three answer 0 and the others -1.
@@ -124,7 +124,7 @@ class ViEUnpacker final : public RtpData,
   ReceiveStatistics& GetReceiveStatistics() { return *statistics_; }
   uint32_t GetRemoteSsrc() const { return rtp_receiver_->SSRC(); }
   std::vector<uint32_t> GetCsrcs() const { return rtp_receiver_->CSRCs(); }
-  // This stream's share of the estimate, in bit/s, or 0.
+  // Returns this stream's share of the estimate, in bit/s, or 0.
   uint32_t EstimatedReceiveBandwidth() const;
 
   int32_t OnReceivedPayloadData(std::span<const uint8_t> payload, const VrtcRTPHeader& header) override;
@@ -147,7 +147,7 @@ class ViEUnpacker final : public RtpData,
     std::unique_ptr<FecDecoder> decoder;  // from the first media packet on
     int stream = -1;
   };
-  // Of the packet that is being unpacked.
+  // Where the packet that is being unpacked comes from.
   struct Origin {
     uint32_t uid = 0;
     uint32_t frame_number = 0;

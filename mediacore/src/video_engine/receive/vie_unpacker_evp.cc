@@ -48,7 +48,8 @@ void ViEUnpacker::CreateDecoder(uint32_t uid, RemoteUser& user, int stream) {
     user.decoder = std::move(decoder);
   }
   if (ViEUnpackerReceiver* const receiver = receiver_) receiver->RegisterDecoderBcManager(uid, &user.manager);
-  // Now, for a change of stream discards what has come, and the first packet is part of a key frame.
+  // This is done now, for a change of stream discards what has come, and the first packet is part of a key
+  // frame.
   HandleStreamTypeChange(uid, stream);
 }
 

@@ -62,7 +62,7 @@ ViERenderer* UserViews::startRenderer(uint32_t uid, const Showing& showing, bool
   if (provider.RegisterFrameCallback(uid == kLocalUid ? kPreviewId : uid, added)) {
     return fail(failures.notRegistered, failures.notRegisteredText);
   }
-  // Only now: until it was registered, the frames that came went there.
+  // The last frame is read only now: those that came before the renderer was registered went there.
   I420VideoFrame lastFrame;
   gParticipantsManager.GetLastFrame(uid, lastFrame);
   if (!lastFrame.IsZeroSize()) {
@@ -78,7 +78,7 @@ void UserViews::removeRenderer(uint32_t uid) {
   m_views.erase(uid);
 }
 
-// Good until `removeRenderer`.
+// The renderer is good until `removeRenderer`.
 ViERenderer* UserViews::renderer(uint32_t uid) {
   return ViERenderManagerScoped(m_renderers).Renderer(streamOf(uid));
 }
@@ -104,7 +104,7 @@ int UserViews::startLocalRender() {
   }
   const int result = doStartLocalRender();
   if (isLocalRendering()) return result;
-  // Perhaps it was somebody else's.
+  // The view may have been somebody else's.
   const std::optional<Showing> showing = makeBoundViewCurrent(kLocalUid);
   if (showing && showing->isNew) VideoRender::EmptyWindow(showing->view.get());
   return result;
@@ -232,7 +232,8 @@ int UserViews::stopRemoteRenderWithUid(uint32_t uid) {
     m_context.report(kNoRemoteRendererToStop);
     return videoTrace.Fail("%s No render exist with render_id: %u", __func__, uid);
   }
-  // First: what is found there afterwards came later than any frame of the renderer.
+  // The last frame is taken first: one that is found there afterwards came later than any frame of the
+  // renderer.
   I420VideoFrame lastFrame;
   gParticipantsManager.TakeLastFrame(uid, lastFrame);
   m_decodedFrames.DeregisterFrameCallback(stopped);

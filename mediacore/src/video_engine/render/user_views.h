@@ -22,7 +22,7 @@ class UserViews {
             StreamSelector& selector);
 
   // --- The preview
-  // The first begins it anew when it would look otherwise.
+  // The first begins the preview anew when it would look otherwise.
   int startLocalRender();
   int doStartLocalRender();
   int stopLocalRender();
@@ -32,16 +32,16 @@ class UserViews {
   // --- Remote users
   // Where their frames go in, with the user as the target.
   VoctaRTC::ViEFrameProviderBase& decodedFrames() { return m_decodedFrames; }
-  // Also after the user's view has changed.
+  // Called also after the user's view has changed.
   int startRemoteRender(uint32_t uid);
   // The last picture, also of those that still come, is shown when the user's renderer starts again.
   int stopRemoteRenderWithUid(uint32_t uid);
   void EnableRemoteVideo(uint32_t uid, bool enable);
   bool hasRenderer(uint32_t uid) const { return m_views.contains(uid); }
-  // From the start of a renderer until, with no video left, no renderer is left either.
+  // True from the start of a renderer until, with no video left, no renderer is left either.
   bool isRemoteRendering() const { return m_isRemoteRendering; }
   void updateRemoteRendering();
-  // How long the user's pictures are held back. Without a renderer 0, and -1.
+  // How long the user's pictures are held back. Without a renderer the first returns 0, the second -1.
   int renderDelayMs(uint32_t uid);
   int setRenderDelayMs(uint32_t uid, int delayMs);
 

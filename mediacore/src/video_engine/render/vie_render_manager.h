@@ -20,19 +20,20 @@ class ViERenderManager : public ViEManagerBase {
   explicit ViERenderManager(int32_t engine_id);
   ~ViERenderManager();
 
-  // Null when the id is taken or the window can't be drawn into. The stream is stopped at first. The other
-  // streams are served meanwhile.
+  // Returns null when the id is taken or the window can't be drawn into. The stream is stopped at first. The
+  // other streams are served meanwhile.
   ViERenderer* AddRenderStream(VideoRenderListener* listener, StreamId render_id, void* window,
                                uint32_t z_order, const RenderRect& rect, int render_mode);
-  // Waits for every ViERenderManagerScoped, and then, holding no lock, for the stream's thread. Always 0.
+  // Waits for every ViERenderManagerScoped, and then, holding no lock, for the stream's thread. Always
+  // returns 0.
   int32_t RemoveRenderStream(StreamId render_id);
 
-  // Not owned. From the first on, a removed stream's module stays until the manager ends.
+  // The module isn't owned. From the first one on, a removed stream's module stays until the manager ends.
   int32_t RegisterVideoRenderModule(VideoRender* module);
   int32_t DeRegisterVideoRenderModule(VideoRender* module);
 
   int32_t SetRenderOverflowMode(StreamId render_id, int mode);
-  // For all streams; returns the sum of their results.
+  // Turns all streams, and returns the sum of their results.
   int32_t SetViewOrientation(int32_t ignored, int orientation);
 
  private:
@@ -56,13 +57,13 @@ class ViERenderManager : public ViEManagerBase {
   bool use_external_module_ = false;
 };
 
-// What it hands out stays while it lives.
+// The renderers that it hands out stay while it lives.
 class ViERenderManagerScoped : public ViEManagerScopedBase {
  public:
   explicit ViERenderManagerScoped(const ViERenderManager& manager)
       : ViEManagerScopedBase(manager), manager_(manager) {}
 
-  // Null where there is none.
+  // Returns null where there is none.
   ViERenderer* Renderer(StreamId render_id) const { return manager_.ViERenderPtr(render_id); }
 
  private:

@@ -15,7 +15,7 @@ class ViERenderManager;
 // module's.
 class ViERenderer final : public ViEFrameCallback {
  public:
-  // Adds the stream; null when the module refuses it. Module and manager must outlive the renderer.
+  // Adds the stream; returns null when the module refuses it. Module and manager must outlive the renderer.
   static std::unique_ptr<ViERenderer> CreateViERenderer(StreamId render_id, int32_t engine_id,
                                                         VideoRender& module, ViERenderManager& manager,
                                                         uint32_t z_order, const RenderRect& rect,

@@ -20,7 +20,7 @@ class EncoderFeed final : public VoctaRTC::ViEFrameCallback, public PipelineMana
   // Frames wait for as long as this is held.
   [[nodiscard]] std::unique_lock<std::mutex> holdBack() { return std::unique_lock(m_lock); }
 
-  // For a frame without pixels, which only H.264 takes. 0, or -1.
+  // Delivers a frame without pixels, which only H.264 takes. Returns 0, or -1.
   int DeliverTexture(VoctaRTC::I420VideoFrame& frame, std::span<const uint32_t> csrcs = {});
 
   void DeliverFrame(VoctaRTC::StreamId, VoctaRTC::I420VideoFrame& frame,

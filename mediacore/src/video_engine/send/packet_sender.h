@@ -29,7 +29,7 @@ class PacketSender final : public VoctaRTC::VCMPacketizationCallback, public Voc
   // With many parties it is always sent in the evp mode; with few, from the first request for it on.
   void setManyParties(bool many) { m_hasManyParties = many; }
   void onStreamRequested(VideoStreamType type);
-  // When a source starts.
+  // Called when a source starts.
   void restartStreams();
 
   // The encoder's score; the listener hears when the level changes.

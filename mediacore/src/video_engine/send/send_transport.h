@@ -20,11 +20,11 @@ class SendTransport {
 
   // Makes a new RTP module, while nothing is sent and the process thread stands still.
   bool open();
-  // After `g_tv_fec` has changed.
+  // Called after `g_tv_fec` has changed.
   void followTransportMode();
 
   VoctaRTC::ViEPacker& packer() { return m_packer; }
-  // Not before `open`.
+  // May not be called before `open`.
   VoctaRTC::RtpRtcp& rtp() { return *m_rtp; }
 
  private:

@@ -247,7 +247,7 @@ int VideoEncoding::replaceSendCodec(VideoCodec codec, PictureSize target, bool i
     return videoTrace.Fail("%s: VCM Could not register send codec %d, %s", "setCodec", codecIndex(),
                            codec.name);
   }
-  // Only now, for the old encoder might have asked for a size meanwhile.
+  // The sizes change only now, for the old encoder might have asked for a size meanwhile.
   changeSizes([&](Sizes& sizes) { sizes = {target, target, target, m_sentFrameRate}; });
   tellEncoderRate();
   m_device.cropTo(target);

@@ -19,7 +19,7 @@ struct SendFormat {
   PictureSize size;
   int bitrate = 0;  // bit/s
 };
-// For a screen or window of that size.
+// Chooses the format for a screen or window of that size.
 SendFormat chooseSharingSize(PictureSize desktop);
 
 // The sending coding module, the pre-processor before it and the transport behind it, and their settings:
@@ -30,12 +30,12 @@ SendFormat chooseSharingSize(PictureSize desktop);
 class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
                             public VoctaRTC::VCMSendStatisticsCallback {
  public:
-  // Of a picture on its way out.
+  // The sizes of a picture on its way out.
   struct Sizes {
     PictureSize target;   // what is to be sent: the application's choice, or what suits a shared desktop
     PictureSize encoder;  // what the encoder was made for. Not set without one
-    PictureSize scaled;   // what it is given: the target, or less where it has asked for that
-    int frameRate = 0;    // at which it is given them: m_sentFrameRate, or less if the coding module chose so
+    PictureSize scaled;   // what the encoder is given: the target, or less where it has asked for that
+    int frameRate = 0;    // for the encoder: m_sentFrameRate, or less if the coding module chose so
   };
 
   // All are lent. `unpacker` is the one that all users share.
@@ -49,9 +49,10 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
   VoctaRTC::VideoProcessingModule& processing() { return *m_processing; }
   SendTransport& transport() { return m_transport; }
 
-  // With the profile's codec, whose frames go to `output`. No frame may be on its way to the encoder.
+  // Makes an encoder for the profile's codec, whose frames go to `output`. No frame may be on its way to the
+  // encoder.
   int init(VoctaRTC::VCMPacketizationCallback& output);
-  // Once the engine counts as initialised.
+  // Called once the engine counts as initialised.
   void applyInitialSettings();
   // Ends the encoder: nothing goes to the output afterwards.
   void stopEncoder();
@@ -60,7 +61,7 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
   bool isH264() const { return m_codecIndex == VoctaRTC::kVideoCodecH264; }
   bool usesHardware() const { return m_usesHardware; }
   Sizes sizes() const;
-  // Of the source.
+  // The frame rate of the source.
   int frameRate() const { return m_frameRate; }
   int bitrate() const;
 
@@ -80,12 +81,14 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
   int onRequestVideoFrameResize(PictureSize size);
 
   // --- The source
-  // Before it starts. `desktop` is a screen's or window's size; false when nothing can be sent of that.
+  // These are called before the source starts. `desktop` is a screen's or window's size; the result is false
+  // when nothing of that size can be sent.
   void prepareCamera();
   bool prepareDesktop(int index, PictureSize desktop);
-  // For each picture of a desktop. False for those that aren't sent, because its size is changing.
+  // Called for each picture of a desktop. Returns false for those that aren't sent, because its size is
+  // changing.
   bool followDesktop(PictureSize size);
-  // Around the time in which it runs.
+  // Called when the source has started and when it has ended.
   void beginSending();
   void endSending();
 
@@ -127,7 +130,7 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
   int setSentRate(int frameRate);
   void tellEncoderRate();
   int limitBitrate(int bitsPerSecond);
-  // The only place where they change.
+  // This is the only place where the sizes change.
   int changeSizes(const std::function<void(Sizes&)>& change);
 
   const VideoContext& m_context;

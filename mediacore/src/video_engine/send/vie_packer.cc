@@ -26,7 +26,7 @@ struct Padding {
   uint32_t up_to_kbps = 0;
 };
 
-// Enough to find out whether the next stream could be sent.
+// Chooses enough padding to find out whether the next stream could be sent.
 Padding PaddingFor(const VideoCodec& codec, uint32_t bitrate_bps, std::span<const uint32_t> stream_bitrates) {
   const std::span<const SimulcastStream> streams = StreamsOf(codec);
   if (streams.empty()) return {codec.min_bitrate, codec.min_bitrate};

@@ -27,7 +27,8 @@ class ViEPackerReceiver {
   ~ViEPackerReceiver() = default;
 };
 
-// In bit/s. Streams are filled in order, each up to its maximum; without streams there is one for the total.
+// Rates are in bit/s. Streams are filled in order, each up to its maximum; without streams there is one for
+// the total.
 std::vector<uint32_t> AllocateStreamBitrates(uint32_t total_bps, std::span<const SimulcastStream> streams);
 
 // Stands between the sending coding module and the network: it has each encoded frame packetised by the RTP
@@ -40,8 +41,8 @@ class ViEPacker final : public RtcpIntraFrameObserver, public VCMProtectionCallb
             BitrateController& bitrate_controller);
   ~ViEPacker() override;
 
-  // Before anything is sent. May be called again with another module, while nothing is sent and the process
-  // thread stands still.
+  // Called before anything is sent. May be called again with another module, while nothing is sent and the
+  // process thread stands still.
   bool Init(RtpRtcp& rtp);
   PacedSender& GetPacedSender() { return pacer_; }
 
@@ -56,9 +57,9 @@ class ViEPacker final : public RtcpIntraFrameObserver, public VCMProtectionCallb
                    const RTPVideoHeader* video_header, uint32_t frame_number, int32_t stream);
   // A CSRC of 1 stands for the own SSRC.
   void SetCSRCs(std::span<const uint32_t> csrcs);
-  // One for each simulcast stream of the send codec.
+  // Takes one SSRC for each simulcast stream of the send codec.
   bool SetSsrcs(std::span<const uint32_t> ssrcs);
-  // After the RTP module's generic FEC was switched, or to switch NACK.
+  // Called after the RTP module's generic FEC was switched, or to switch NACK.
   int32_t UpdateProtectionMethod(bool nack);
   void EnforceMinBitrate(bool) {}
 

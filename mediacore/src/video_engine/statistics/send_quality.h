@@ -21,7 +21,7 @@ class SendQuality {
     m_badSinceMs.reset();
   }
 
-  // The new level, when the score changes it.
+  // Returns the new level, when the score changes it.
   std::optional<int> onScore(int score) {
     if (score < 1) return std::nullopt;
     std::scoped_lock hold(m_lock);

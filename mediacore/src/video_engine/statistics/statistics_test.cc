@@ -31,7 +31,7 @@ class StatisticsTest : public Test {
     gParticipantsManager.LockParameters(uid)->lastVideoMs = TickTime::Milliseconds();
   }
 
-  // Of user 1, who sent 30 frames in each.
+  // Each report is about user 1, who sent 30 frames.
   void report(int times, int decodedFrames, int lossPercent = 0) {
     for (int i = 0; i < times; ++i) {
       TickTime::AdvanceFakeClock(2000);

@@ -16,11 +16,11 @@ class StreamSelector {
  public:
   explicit StreamSelector(const VideoContext& context) : m_context(context) {}
 
-  // Off, the layout counts only for up to three users.
+  // While this is off, the layout counts only for up to three users.
   void setFewParties(bool few) { m_fewParties = few; }
 
   void checkLayoutAndAssignStreams();
-  // With each report.
+  // Called with each report.
   void remoteUserNetAnalyze(std::span<const IVideoListener::RemoteVideoStat> records, int64_t nowMs);
   // `fromNetOb` marks the wishes of that analysis.
   int switchStream(uint32_t uid, VideoStreamType type, bool fromNetOb);

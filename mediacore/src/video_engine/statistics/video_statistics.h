@@ -38,7 +38,7 @@ class VideoStatistics {
   // Forgets the sizes and frame numbers of what was sent, too.
   void clear(int64_t nowMs);
 
-  // False for the interval after one in which far more was sent than the encoder should have made.
+  // Returns false for the interval after one in which far more was sent than the encoder should have made.
   bool isBitrateInControl() const { return m_isBitrateInControl; }
   void setBitrateInControl(bool inControl) { m_isBitrateInControl = inControl; }
 

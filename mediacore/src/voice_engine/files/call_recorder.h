@@ -18,8 +18,8 @@ class CallRecorder {
  public:
   enum Track { kCall, kNearEnd, kFarEnd };
 
-  // AAC for a path that ends in "aac", else WAV. 0 also when the track is being recorded; -1 when the file
-  // can't be opened.
+  // Writes AAC to a path that ends in "aac", else WAV. Returns 0 also when the track is being recorded
+  // already, and -1 when the file can't be opened.
   int Start(Track track, const char* path);
   void Stop(Track track);
 
@@ -39,7 +39,7 @@ class CallRecorder {
     void Add(const AudioFrame& frame);
     void Add(const int16_t* samples, int count);
     void AddSilence();
-    // By so much that the other side's device must be gone.
+    // Whether this side is ahead by so much that the other side's device must be gone.
     bool IsAheadOf(const Side& other) const { return samples.held() > other.samples.held() + 15 * kBlock; }
     void KeepUpWith(const Side& other);
     bool Take(std::array<int16_t, kBlock>& block);

@@ -15,12 +15,12 @@ class IntroRecorder {
  public:
   explicit IntroRecorder(const G7221cCodec* codec) : writer_(codec) {}
 
-  // -1 when the file can't be written.
+  // Returns -1 when the file can't be written.
   int Start(const char* path);
   void Stop();
   bool is_active() const { return is_active_; }
 
-  // Sound beyond the 10 s is dropped. False when it can't be converted.
+  // Sound beyond the 10 s is dropped. Returns false when it can't be converted.
   bool Add(const AudioFrame& frame);
 
  private:

@@ -12,12 +12,12 @@ namespace VoctaRTC {
 // An audio file, mono or stereo, that plays again and again, in whatever format is asked for.
 class LoopingFile {
  public:
-  // Null when it can't be read.
+  // Returns null when it can't be read.
   static std::unique_ptr<LoopingFile> Open(const char* path);
 
   void Rewind() { reader_.AudioFileRewind(); }
-  // Writes the next 10 ms to `samples`, which has room for AudioFrame::kMaxSamples. False when they can't be
-  // converted.
+  // Writes the next 10 ms to `samples`, which has room for AudioFrame::kMaxSamples. Returns false when they
+  // can't be converted.
   bool Read(int sample_rate_hz, int channels, int16_t* samples);
 
  private:

@@ -36,7 +36,7 @@ enum EcModes : int32_t {
 // return 0, or -1 when they fail, which ChEBase::LastError explains.
 class ChEAudioProcessing {
  public:
-  // Null for null.
+  // Returns null for null.
   static ChEAudioProcessing* GetInterface(AudioEngine* engine);
   static bool DriftCompensationSupported() { return false; }
   virtual int Release() = 0;
@@ -45,7 +45,7 @@ class ChEAudioProcessing {
   virtual int SetNearendNsStatus(bool enable, NsModes mode, int variant) = 0;
   virtual int GetNearendNsStatus(bool& enabled, NsModes& mode) = 0;
 
-  // Separation of the talker by two microphones; degrees and cm.
+  // These set how two microphones tell the talker from the room, in degrees and cm.
   virtual int SetBssTargetAngle(float degrees) = 0;
   virtual int SetBssMicrophoneSpacing(float cm) = 0;
   virtual int SetBssDoaTrackingStatus(bool enable) = 0;
@@ -69,7 +69,7 @@ class ChEAudioProcessing {
   virtual int GetEcStatus(bool& enabled, EcModes& mode) = 0;
   virtual int EnableDriftCompensation(bool enable) = 0;  // not supported: -1
   virtual bool DriftCompensationEnabled() = 0;
-  // Added to the delay that the devices report.
+  // The offset is added to the delay that the devices report.
   virtual void SetDelayOffsetMs(int offset_ms) = 0;
   virtual int DelayOffsetMs() = 0;
   virtual int SetAECSpecialConfig(int magic_id, int hardware_processing, int delay_offset_ms) = 0;
@@ -93,7 +93,7 @@ class ChEAudioProcessing {
 
   virtual int SetEcMetricsStatus(bool enable) = 0;
   virtual int GetEcMetricsStatus(bool& enabled) = 0;
-  // In dB: echo return loss, its enhancement, both together, and the suppressor's part.
+  // The metrics are in dB: echo return loss, its enhancement, both together, and the suppressor's part.
   virtual int GetEchoMetrics(int& erl, int& erle, int& rerl, int& a_nlp) = 0;
   virtual int GetEcDelayMetrics(int& median_ms, int& deviation_ms) = 0;
 
@@ -108,14 +108,14 @@ class ChEAudioProcessing {
 
   virtual int GetTypingDetectionStatus(bool& enabled) = 0;
 
-  // Not supported: -1.
+  // Not supported: returns -1.
   virtual int RegisterFarendVadObserver() = 0;
   virtual int DeRegisterFarendVadObserver() = 0;
   virtual int SetTypingDetectionStatus(bool enable) = 0;
   virtual int TimeSinceLastTyping(int& seconds) = 0;
   virtual int SetTypingDetectionParameters(int time_window, int cost_per_typing, int reporting_threshold,
                                            int penalty_decay, int type_event_delay) = 0;
-  // Without effect.
+  // Has no effect.
   virtual void EnableStereoChannelSwapping(bool enable) = 0;
   virtual bool IsStereoChannelSwappingEnabled() = 0;
 

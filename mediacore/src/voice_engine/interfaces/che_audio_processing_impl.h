@@ -72,9 +72,9 @@ class ChEAudioProcessingImpl final : public EngineInterface<ChEAudioProcessing> 
   bool IsStereoChannelSwappingEnabled() override { return false; }
 
  private:
-  // Traces the call. False, with the error recorded, before ChEBase::Init.
+  // Traces the call. Returns false, with the error recorded, before ChEBase::Init.
   bool Begin(const char* operation);
-  // Records a refused setting. 0 or -1.
+  // Records a refused setting. Returns 0 or -1.
   int Set(int result, const char* message) { return shared_.Answer(result, kProcessingError, message); }
   int SetEchoCanceller(bool enable, EcModes mode);
   int SetMobileEchoControl(bool enable);

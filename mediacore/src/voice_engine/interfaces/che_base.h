@@ -16,11 +16,11 @@ class ChENetEQ;
 // register the transport (ChENetwork), then StartReceive, StartPlayout, StartSend.
 class ChEBase {
  public:
-  // Null for null.
+  // Returns null for null.
   static ChEBase* GetInterface(AudioEngine* engine);
   virtual int Release() = 0;
 
-  // One at a time: a second one fails.
+  // There can be one observer at a time: a second one is refused.
   virtual int RegisterAudioEngineObserver(AudioEngineObserver& observer) = 0;
   virtual int DeRegisterAudioEngineObserver() = 0;
   virtual int registerJitterStatisticsCallBack(ChENetEQ& statistics) = 0;
@@ -38,7 +38,7 @@ class ChEBase {
   virtual int StartSend() = 0;
   virtual int StopSend() = 0;
 
-  // Where the device plays: a `RoutingMode`.
+  // Tells where the device plays, as a `RoutingMode`.
   virtual int QueryLoudspeakerStatus(int* route) = 0;
   virtual int SetDualChannelProcessing(bool enable) = 0;
 
@@ -86,12 +86,12 @@ class ChEBase {
   virtual int SetRenderFarendAudioFileVolume(int percent) = 0;
   virtual int GetRenderFarendAudioFileLengthMs() = 0;
   virtual int GetRenderFarendAudioFilePlayedMs() = 0;
-  // Keep the file's place while the engine is restarted, or replaced by another.
+  // These keep the file's place while the engine is restarted, or replaced by another.
   virtual int StoreFarendAudioFileState() = 0;
   virtual int RestoreFarendAudioFileState() = 0;
 
-  // Record both sides together, the local one or the remote ones, at 32 kHz: AAC for a path that ends in
-  // "aac", else WAV.
+  // These record both sides together, the local one or the remote ones, at 32 kHz: AAC for a path that ends
+  // in "aac", else WAV.
   virtual int StartCallRecording(const char* path) = 0;
   virtual int StopCallRecording() = 0;
   virtual int StartNearEndRecording(const char* path) = 0;
@@ -101,7 +101,8 @@ class ChEBase {
 
   virtual int SetPlayoutSignalMultiplier(int percent) = 0;
 
-  // In what form the application's IAudioFrameObserver gets the sound. Modes: 0 read, 1 write, 2 both.
+  // These set in what form the application's IAudioFrameObserver gets the sound. Modes: 0 read, 1 write, 2
+  // both.
   virtual int SetCaptureRawDataFormat(int sample_rate_hz, int channels, int mode) = 0;
   virtual int SetCaptureRawDataInterval(int samples) = 0;
   virtual int SetRenderRawDataFormat(int sample_rate_hz, int channels, int mode) = 0;
@@ -114,7 +115,7 @@ class ChEBase {
   // the end of the packet before.
   virtual int SetMultiFrameInterleave(int frames, int interleave) = 0;
 
-  // 0 voice, 1 streaming, 2 fax, 3 off.
+  // The modes are 0 for voice, 1 for streaming, 2 for fax and 3 for off.
   virtual int SetNetEQPlayoutMode(int mode) = 0;
   virtual int GetNetEQPlayoutMode(int& mode) = 0;
   // User 0 is everyone.
@@ -129,7 +130,7 @@ class ChEBase {
   // Silences the loudspeaker; recordings keep the sound.
   virtual int SetMuteOutput(bool mute) = 0;
 
-  // The devices that calls and tests begin with, by id; null is the default one.
+  // These name the devices that calls and tests begin with, by id; null is the default one.
   virtual int NotifyPlayoutDevice(const char* id) = 0;
   virtual int NotifyRecordingDevice(const char* id) = 0;
 

@@ -109,7 +109,7 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>,
   int NotifyRecordingDevice(const char* id) override;
   int GetPlayoutTimestampNir(uint32_t uid, uint32_t& timestamp) override;
 
-  // From the device's threads.
+  // These are called on the device's threads.
   int32_t RecordedDataIsAvailable(const int16_t* samples, uint32_t frames, uint8_t bytes_per_frame,
                                   uint8_t channels, uint32_t sample_rate_hz, uint32_t total_delay_ms,
                                   int32_t clock_drift, uint32_t current_mic_level, bool key_pressed,
@@ -125,7 +125,7 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>,
 
   int32_t InFrameType(VrtcACMEncodingType type) override;
 
-  // RTP goes on to the external transport; -1 without one.
+  // Hands RTP on to the external transport; returns -1 without one.
   int32_t SendPacket(int32_t channel, std::span<const uint8_t> packet, const PacketPlace& place) override;
   int32_t SendRTCPPacket(int32_t channel, std::span<const uint8_t> packet) override;
   void OnDataSourceChange(RoutingMode mode) override;
@@ -153,14 +153,14 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>,
   // Undoes Init, as far as it came.
   void ReleaseModules();
 
-  // Passes a device's failure on to the observer. True when there was none.
+  // Passes a device's failure on to the observer. Returns true when there was none.
   bool CheckDevice(int result, const char* message);
 
   int StopRecording(CallRecorder::Track track);
-  // True for what an application may ask for; else the trace tells why.
+  // Returns true for what an application may ask for; else the trace tells why.
   bool CheckRawDataFormat(int sample_rate_hz, int channels, int mode) const;
   bool CheckRawDataInterval(int samples) const;
-  // Why the device warns of its recording.
+  // Tells the observer why the device warns of its recording.
   void ReportRecordingWarning(AudioEngineObserver& observer);
 
   std::atomic<bool> playing_ = false;
@@ -180,7 +180,7 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>,
   int playout_ms_ = 0;
 
   std::unique_ptr<ChEBaseTestImpl> test_transport_;
-  std::string playout_device_;  // by id; the default one when empty
+  std::string playout_device_;  // its id; empty for the default one
   std::string recording_device_;
 };
 

@@ -13,13 +13,13 @@ class AudioEngine;
 // explains; then nothing has changed.
 class ChECodec {
  public:
-  // Null for null.
+  // Returns null for null.
   static ChECodec* GetInterface(AudioEngine* engine);
   virtual int Release() = 0;
 
   virtual int NumOfCodecs() = 0;
   virtual int GetCodec(int index, CodecInst& codec) = 0;
-  // From the next encoded frame on.
+  // The codec counts from the next encoded frame on.
   virtual int SetSendCodec(const CodecInst& codec) = 0;
   virtual int GetSendCodec(CodecInst& codec) = 0;
   virtual int GetRecCodec(CodecInst& codec) = 0;
@@ -35,7 +35,7 @@ class ChECodec {
   // Returns 1 while it's on.
   virtual int GetREDStatus(bool& enabled) = 0;
 
-  // Of the registered ICMFileObserver.
+  // These start and stop the file that the registered ICMFileObserver made.
   virtual int StartAudioFileRecord() = 0;
   virtual int StopAudioFileRecord() = 0;
 

@@ -15,7 +15,7 @@ enum StereoChannel : int32_t { kStereoLeft = 0, kStereoRight = 1, kStereoBoth = 
 // ChEBase::LastError explains. Texts have room for 128 bytes.
 class ChEHardware {
  public:
-  // Null for null.
+  // Returns null for null.
   static ChEHardware* GetInterface(AudioEngine* engine);
   virtual int Release() = 0;
 
@@ -27,8 +27,8 @@ class ChEHardware {
   virtual int GetRecordingDeviceStatus(bool& available) = 0;
   virtual int GetPlayoutDeviceStatus(bool& available) = 0;
 
-  // By index or by id. A running device is replaced without ending the call. Indexes -1 and -2 are the
-  // system's choices. See ChEBase::Init for `dual_microphone`.
+  // A device is chosen by index or by id. A running device is replaced without ending the call. Indexes -1
+  // and -2 are the system's choices. See ChEBase::Init for `dual_microphone`.
   virtual int SetRecordingDevice(int index, StereoChannel channel, bool dual_microphone) = 0;
   virtual int SetRecordingDevice(const char* id, StereoChannel channel, bool dual_microphone) = 0;
   virtual int SetPlayoutDevice(int index) = 0;
@@ -36,7 +36,7 @@ class ChEHardware {
   virtual int GetCurrentRecordingDevice(char* id) = 0;
   virtual int GetCurrentPlayoutDevice(char* id) = 0;
 
-  // Only before ChEBase::Init.
+  // May only be called before ChEBase::Init.
   virtual int SetAudioDeviceLayer(int layer) = 0;
   virtual int GetAudioDeviceLayer(int& layer) = 0;
 
@@ -45,7 +45,7 @@ class ChEHardware {
   // The application brings and takes the sound.
   virtual int SetAudioExternalDevice(bool enable) = 0;
 
-  // On the device's own scale.
+  // These volumes are on the device's own scale.
   virtual int GetSpeakerVolume(unsigned& volume) = 0;
   virtual int GetMicrophoneVolume(unsigned& volume) = 0;
   virtual int SetSpeakerVolume(unsigned volume) = 0;
@@ -57,7 +57,7 @@ class ChEHardware {
   virtual int BackupAudioSessionCategory(const char* category) = 0;
   virtual int BackupAudioSessionMode(const char* mode) = 0;
 
-  // Not supported: -1.
+  // Not supported: returns -1.
   virtual int ResetAudioDevice() = 0;
   virtual int AudioDeviceControl(int par1, int par2, int par3) = 0;
   virtual int SetLoudspeakerStatus(bool enable) = 0;

@@ -67,7 +67,7 @@ class ChEHardwareImpl final : public EngineInterface<ChEHardware> {
 
   // Traces the call.
   AudioDeviceModule& Device(const char* operation);
-  // The same. False, with the error recorded, before ChEBase::Init.
+  // Traces the call too. Returns false, with the error recorded, before ChEBase::Init.
   bool Begin(const char* operation);
   int Unsupported(const char* operation, const char* message);
   // Both change the device under a running call.

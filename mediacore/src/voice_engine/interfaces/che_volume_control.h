@@ -8,7 +8,7 @@ class AudioEngine;
 // ChEBase::LastError explains.
 class ChEVolumeControl {
  public:
-  // Null for null.
+  // Returns null for null.
   static ChEVolumeControl* GetInterface(AudioEngine* engine);
   virtual int Release() = 0;
 
@@ -21,15 +21,15 @@ class ChEVolumeControl {
   virtual int SetSystemInputMute(bool mute) = 0;
   virtual int GetSystemInputMute(bool& muted) = 0;
 
-  // Without effect; kept for callers.
+  // Has no effect, and is kept for callers.
   virtual int SetInputMute(bool mute) = 0;
   virtual int GetInputMute(bool& muted) = 0;
-  // Always 0.
+  // The level is always 0.
   virtual int GetSpeechInputLevel(unsigned& level) = 0;
   virtual int GetSpeechInputLevelFullRange(unsigned& level) = 0;
   virtual int GetSpeechOutputLevel(unsigned& level) = 0;
 
-  // Not supported: -1.
+  // Not supported: returns -1.
   virtual int GetSpeechOutputLevelFullRange(unsigned& level) = 0;
   virtual int SetChannelOutputVolumeScaling(float scaling) = 0;
   virtual int GetChannelOutputVolumeScaling(float& scaling) = 0;

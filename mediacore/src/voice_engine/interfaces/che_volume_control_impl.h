@@ -30,7 +30,7 @@ class ChEVolumeControlImpl final : public EngineInterface<ChEVolumeControl> {
   int GetOutputVolumePan(float& left, float& right) override;
 
  private:
-  // Traces the call. False, with the error recorded, before ChEBase::Init.
+  // Traces the call. Returns false, with the error recorded, before ChEBase::Init.
   bool Begin(const char* operation);
   bool HasStereoPlayout(const char* refusal);
 };

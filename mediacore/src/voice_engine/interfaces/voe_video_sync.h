@@ -10,17 +10,18 @@ class AudioEngine;
 // for a user who sent nothing yet.
 class VoEVideoSync {
  public:
-  // Null for null.
+  // Returns null for null.
   static VoEVideoSync* GetInterface(AudioEngine* engine);
   virtual int Release() = 0;
 
   virtual int GetPlayoutBufferSize(int& buffer_ms) = 0;
   virtual int SetMinimumPlayoutDelay(uint32_t uid, int delay_ms) = 0;
   virtual int SetInitialPlayoutDelay(uint32_t uid, int delay_ms) = 0;
-  // In the jitter buffer; and in the codec and the device, unless `playout_delay_ms` is null.
+  // Tells the delay in the jitter buffer and, unless `playout_delay_ms` is null, that in the codec and the
+  // device.
   virtual int GetDelayEstimate(uint32_t uid, int* jitter_delay_ms, int* playout_delay_ms) = 0;
 
-  // Not supported: -1.
+  // Not supported: returns -1.
   virtual int GetLeastRequiredDelayMs(uint32_t uid) = 0;
   virtual int SetInitTimestamp(uint32_t uid, uint32_t timestamp) = 0;
   virtual int SetInitSequenceNumber(uint32_t uid, int16_t sequence_number) = 0;
@@ -32,7 +33,7 @@ class VoEVideoSync {
 
   // Lets the file that replaces the microphone (ChEBase::StartFileAsInput) begin again with the next packet.
   virtual void RequestFileRestart() = 0;
-  // True once after a request, for who carries it out.
+  // Returns true once after a request, for the caller that carries it out.
   virtual bool TakeFileRestartRequest() = 0;
 
  protected:

@@ -24,7 +24,7 @@ class AudioConferenceMixer : public Module {
  public:
   static constexpr int kMaxMixed = 3;
 
-  // Null when its limiter can't be set up.
+  // Returns null when its limiter can't be set up.
   static std::unique_ptr<AudioConferenceMixer> Create(int32_t id);
 
   // A new user joins the conference. `background_noise` is above 0; twice as much is twice as loud.
@@ -42,13 +42,13 @@ class AudioConferenceMixer : public Module {
   // Anonymous users are always mixed, beside the three. They aren't reported.
   virtual int32_t SetAnonymousMixabilityStatus(uint32_t uid, bool anonymous) = 0;
   virtual bool AnonymousMixabilityStatus(uint32_t uid) const = 0;
-  // In Hz; -1 is none.
+  // The frequency is in Hz; -1 is none.
   virtual int32_t SetMinimumMixingFrequency(int32_t frequency) = 0;
 
   virtual void SetVolumeReportOnOff(bool on) = 0;
   // How much of ten a new volume counts against the ones before.
   virtual void SetVolumeSmoothFactor(int factor) = 0;
-  // Of the last mix.
+  // Tells who spoke in the last mix.
   virtual const SpeakersReport& ReportActiveUserVolume() const = 0;
 
   // For callers on the telephone network, who are quieter: raises the level.

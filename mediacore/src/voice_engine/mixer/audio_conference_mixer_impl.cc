@@ -240,7 +240,7 @@ void AudioConferenceMixerImpl::UpdateToMix() {
   for (MixerParticipant* const participant : selected_) participant->was_mixed = true;
 }
 
-// The loudest stay.
+// Keeps the loudest.
 void AudioConferenceMixerImpl::SelectActive(MixerParticipant& participant) {
   if (!participant.was_mixed) RampIn(participant.frame);
   participant.energy = CalculateEnergy(participant.frame);
@@ -303,7 +303,7 @@ void AudioConferenceMixerImpl::MixFromList(AudioFrame& mix) {
   }
 }
 
-// False when the limiter fails.
+// Returns false when the limiter fails.
 bool AudioConferenceMixerImpl::LimitMixedAudio(AudioFrame& mix) {
   const bool is_single = NumMixedParticipants() <= 1;
   if (AudioProfile::Current().GetInt("cpuPower", 0) != 0) {
@@ -325,7 +325,7 @@ bool AudioConferenceMixerImpl::LimitMixedAudio(AudioFrame& mix) {
 
 // ---- Volumes
 
-// Before mixing, which changes the frames.
+// Called before mixing, which changes the frames.
 void AudioConferenceMixerImpl::MeasureVolumes() {
   for (MixerParticipant& it : participants_) {
     it.level.ComputeLevel(it.frame);

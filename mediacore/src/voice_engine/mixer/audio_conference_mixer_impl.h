@@ -52,7 +52,7 @@ class AudioConferenceMixerImpl final : public AudioConferenceMixer {
   const MixerParticipant* Find(uint32_t uid) const;
   MixerParticipant& Add(uint32_t uid);
 
-  // As far as the limiter is concerned.
+  // Counts the participants that are mixed, as far as the limiter is concerned.
   int NumMixedParticipants() const;
   int32_t MixingFrequency() const;
 
@@ -78,7 +78,7 @@ class AudioConferenceMixerImpl final : public AudioConferenceMixer {
   std::unordered_map<uint32_t, std::list<MixerParticipant>::iterator> participant_of_;
   int num_anonymous_ = 0;
 
-  // Of the mix that is being made.
+  // These belong to the mix that is being made.
   std::vector<MixerParticipant*> selected_;  // up to kMaxMixed
   std::vector<MixerParticipant*> passive_;
   std::vector<MixerParticipant*> extra_;  // those who fade out, and the anonymous

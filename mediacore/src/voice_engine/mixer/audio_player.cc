@@ -12,7 +12,7 @@ namespace {
 constexpr int64_t kExpiryMs = 15'000;
 constexpr int64_t kMinAbsenceMs = 200;   // of a user who comes back: leaving alone takes longer
 constexpr int kMaxTimestampsPerMs = 48;  // the new call's codec may be another
-// With more than both, play-out stands still.
+// Playout stands still when both of these are exceeded.
 constexpr int64_t kMaxPullPauseMs = 500;
 constexpr int kMaxPushesBetweenPulls = 25;
 constexpr float kNoiseBytesPerFactorE = 93.8f;

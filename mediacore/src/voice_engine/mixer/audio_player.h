@@ -19,7 +19,7 @@ class AudioPlayer {
  public:
   AudioPlayer(uint32_t uid, Statistics& engine);
 
-  // Null takes it away. Hears of each pull, and every two seconds how the voice arrived.
+  // The statistics hear of each pull, and every two seconds how the voice arrived. Null takes them away.
   void SetJitterStatistics(ChENetEQ* statistics) { neteq_ = statistics; }
 
   // The payload type decides on the decoder. Bit 7 marks the second encoder. Returns 1 when the payload came
@@ -30,24 +30,24 @@ class AudioPlayer {
   // Fills the frame with the next 10 ms at its sample rate, whatever happens. Fails when the jitter buffer
   // can't be asked.
   int PullFrame(AudioFrame& frame);
-  // True when nothing has come for more than 15 seconds.
+  // Returns true when nothing has come for more than 15 seconds.
   bool Expire() const;
   // Whether a payload shows that the user has left and come back, and counts from the beginning again.
   bool IsFromNewCall(uint32_t timestamp) const;
 
-  // The byte of the voice packet.
+  // `level` is the byte of the voice packet.
   void SetBackgroundNoise(uint8_t level) { background_noise_ = level; }
-  // As a factor: 1 for byte 1.
+  // Returns the noise as a factor, which is 1 for byte 1.
   float GetBackgroundNoise() const;
 
   int GetReceiveCodec(CodecInst& codec) const { return coding_->ReceiveCodec(&codec); }
   int PlayoutTSNir(uint32_t& timestamp) { return coding_->PlayoutTimestamp(&timestamp); }
   int GetJitterBufferDelayMs() const { return mean_delay_ms_; }
-  // How much later than that the codec makes the voice.
+  // How much the codec adds to the jitter buffer's delay.
   int GetCodecDelayMs() const { return coding_->CodecDelayMs(); }
   int64_t GetLastReceivedTimeMs() const { return last_received_ms_; }
 
-  // As for AudioCodingModule.
+  // See AudioCodingModule.
   int PullRecapState(uint8_t* available) { return coding_->PullRecapArray(available); }
   int SetRecapFunctionEnable(bool enable) { return coding_->SetRecapFunctionEnable(enable); }
   int StartRecapPlaying() { return coding_->StartRecapPlaying(); }
@@ -59,7 +59,7 @@ class AudioPlayer {
   int SetAudioRouting(int routing) { return coding_->SetAudioRouting(routing); }
   int SetExternalJitterInfo(int ms, bool flagged) { return coding_->SetExternalJitterInfo(ms, flagged); }
   int SetDtxMode(DtxModes mode) { return coding_->SetDtxMode(mode); }
-  // Each packet tells it; only changes are passed on.
+  // Called for each packet; only changes are passed on.
   int SetOriginalPackSize(int samples, int frames, int interleave);
 
  private:

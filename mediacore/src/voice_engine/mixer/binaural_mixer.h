@@ -19,7 +19,7 @@ class BinauralMixer {
   void Mix(uint32_t uid, AudioFrame& frame);
   void ReturnMixedFrame(AudioFrame& frame) const;
 
-  // Once for each mix. Two users sit on either side; of more, those who are here longest get different
+  // Called once for each mix. Two users sit on either side; of more, those who are here longest get different
   // places, every ten seconds.
   void Rearrange();
 

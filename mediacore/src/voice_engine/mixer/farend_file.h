@@ -28,10 +28,10 @@ struct AudioFileStateStruct {
 // Not thread-safe.
 class FarEndFile {
  public:
-  // Null when the file can't be played.
+  // Returns null when the file can't be played.
   static std::unique_ptr<AudioFileReaderMac> Open(const char* path);
 
-  // From the state's position on.
+  // Plays from the state's position on.
   void Start(std::unique_ptr<AudioFileReaderMac> reader, AudioFileStateStruct state);
   void Stop();
   void Pause(bool pause) { is_playing_ = reader_ != nullptr && !pause; }
@@ -42,11 +42,11 @@ class FarEndFile {
   int played_ms() const { return state_.played_ms; }
   AudioFileStateStruct state() const;
 
-  // Adds the next 10 ms to the frame, or puts them in its place. False when nothing plays.
+  // Adds the next 10 ms to the frame, or puts them in its place. Returns false when nothing plays.
   bool Mix(FileMixMode mode, AudioFrame& frame, AudioProcessing& near_end);
   // Whether the near end got what was mixed last.
   bool is_sent() const { return is_sent_; }
-  // True once after the last cycle.
+  // Returns true once after the last cycle.
   bool TakeFinished();
 
  private:

@@ -384,7 +384,7 @@ void OutputMixer::MixPlayers() {
   MixFile(kFileMixes);
 }
 
-// The highest that any user sends.
+// Returns the highest rate that any user sends.
 int OutputMixer::MixingRate() const {
   int highest = 0;
   CodecInst codec;
@@ -471,7 +471,7 @@ void OutputMixer::APMAnalyzeReverseStream() {
   near_end_.PerformFarendVolumeCalculation(mixed_frame_);
 }
 
-// Since it will come back as echo.
+// Shows the mix to the near end, since it will come back as echo.
 void OutputMixer::ShowToNearEnd() {
   const int near_end_hz = near_end_.sample_rate_hz();
   if (near_end_hz == 48000 && !AudioProfile::Current().IsLiveBroadcast()) return;  // it isn't processed

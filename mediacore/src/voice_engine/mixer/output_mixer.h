@@ -41,7 +41,7 @@ class OutputMixer {
   // Null takes it away. Reports who speaks and how the voices arrive.
   void set_neteq_statistics(ChENetEQ* statistics);
 
-  // A frame of a remote user. Returns 1 when it came too late.
+  // Takes a frame of a remote user. Returns 1 when it came too late.
   int PushPayload(uint32_t uid, std::span<const uint8_t> payload, int payload_type, uint32_t timestamp,
                   uint16_t sequence_number, uint8_t background_noise);
   // Writes 10 ms in the device's format.
@@ -71,7 +71,7 @@ class OutputMixer {
   int StopRecapPlaying();
   int SetBweEnable(bool enable);
 
-  // For user 0: everyone, later ones too.
+  // User 0 stands for everyone, later ones too.
   int SetMaximumPlayoutDelay(uint32_t uid, int delay_ms);
   int SetMinimumPlayoutDelay(uint32_t uid, int delay_ms);
   int SetAudioRouting(int routing);
@@ -97,7 +97,7 @@ class OutputMixer {
   int GetRenderFarendAudioFilePlayedMs() const;
   int StoreFarendAudioFileState();
   int RestoreFarendAudioFileState();
-  // True once after the file's last cycle.
+  // Returns true once after the file's last cycle.
   bool AudioFileMixingFinished();
 
   // In what form the application's observer gets what is played: samples over all channels, modes 0 read, 1
@@ -128,7 +128,7 @@ class OutputMixer {
     DtxModes dtx_mode = kDtxMode0;
   };
 
-  // -1 for a user who isn't there.
+  // Returns -1 for a user who isn't there.
   template <class Operation>
   int ForPlayer(uint32_t uid, Operation operation);
   template <class Operation>

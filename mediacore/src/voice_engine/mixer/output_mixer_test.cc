@@ -257,7 +257,7 @@ TEST_F(OutputMixerTest, TheNearEndLearnsWhatWillEcho) {
   EXPECT_NEAR(Amplitude(near_end.played, ToneOf(2)), 4000, 300);
 }
 
-// Where it isn't processed, it would only count what is played.
+// Where the near end isn't processed, it would only count what is played.
 TEST_F(OutputMixerTest, ANearEndAtFullBandLearnsItInLiveBroadcastsOnly) {
   struct Profile final : AudioProfile {
     int32_t GetInt(const char* key, int32_t absent) const override {

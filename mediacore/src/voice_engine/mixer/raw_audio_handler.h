@@ -23,14 +23,14 @@ class RawAudioHandler {
 
   static constexpr int kMaxRequiredSamples = AudioFrame::kMaxSamples;
 
-  // -1 takes the rate or the channel count of the first frame.
+  // A value of -1 takes the rate or the channel count of the first frame.
   void SetFormat(int sample_rate_hz, int channels, RawAudioUseMode mode);
-  // Samples of all channels that the observer gets at once; -1 is 10 ms.
+  // Sets how many samples, over all channels, the observer gets at once; -1 is 10 ms.
   void SetRequiredSamples(int samples) { required_samples_ = samples; }
   int required_samples() const { return required_samples_; }
   RawAudioUseMode mode() const { return mode_; }
 
-  // False when the observer's blocks are shorter than 10 ms.
+  // Returns false when the observer's blocks are shorter than 10 ms.
   bool CheckRawAudioDataFormat(const AudioFrame& frame);
   // Shows the frame to the observer and takes what comes back. Check the format first.
   void Exchange(Observer& observer, Callback callback, AudioFrame& frame);

@@ -13,7 +13,7 @@ class TimeScheduler {
  public:
   explicit TimeScheduler(int64_t period_ms) : period_ms_(period_ms) {}
 
-  // The work has been done once.
+  // Notes that the work has been done once.
   void UpdateScheduler() {
     if (!last_ms_) {
       last_ms_ = TickTime::Milliseconds();

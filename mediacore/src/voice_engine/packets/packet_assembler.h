@@ -28,10 +28,11 @@ class PacketAssembler {
   PacketAssembler();
 
   // `frames_to_drop` leave the queue with each packet; the rest begins the next one. Drops what is queued.
-  // -1 when a value is below 1.
+  // Returns -1 when a value is below 1.
   int SetAssemblerPara(int frames_per_packet, int frames_to_drop);
 
-  // -1 for a frame that a length byte can't count; it also empties a queue that nobody takes packets from.
+  // Returns -1 for a frame that a length byte can't count. When nobody takes packets, it empties the full
+  // queue and returns -1 too.
   int InsertFrame(FrameType type, uint8_t payload_type, uint32_t timestamp, std::span<const uint8_t> payload);
 
   // Returns the bytes written, 0 when no packet is due, or -1 when it doesn't fit.
@@ -51,7 +52,7 @@ class PacketAssembler {
     bool IsComfortNoise() const;
   };
 
-  // The codec of the frames, or -1 when they have several.
+  // Returns the codec of the frames, or -1 when they have several.
   static int CommonPayloadType(std::span<const Frame> frames);
   ChETransport::SpeechFlag NextSpeechFlag(std::span<const Frame> frames);
 

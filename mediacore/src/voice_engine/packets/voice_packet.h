@@ -36,11 +36,11 @@ class VoicePacketWriter final : public AudioPacketizationCallback {
  public:
   explicit VoicePacketWriter(SharedData& shared) : shared_(shared) {}
 
-  // False when there is one already, or none any more.
+  // The first returns false when there is a transport already, the second when there is none any more.
   bool RegisterTransport(ChETransport& transport);
   bool DeRegisterTransport();
 
-  // See ChEBase. -1 for values out of bounds.
+  // See ChEBase. Returns -1 for values out of bounds.
   int SetMultiFrameInterleave(int frames, int interleave);
   // Drops the frames that wait for their packet.
   void Flush();

@@ -15,7 +15,7 @@ constexpr uint32_t kMaxTimestampOffset = (1 << 14) - 1;
 
 using Fragment = RTPFragmentationHeader::Fragment;
 
-// Empty when the fragment doesn't lie inside the payload.
+// The result is empty when the fragment doesn't lie inside the payload.
 std::span<const uint8_t> Part(std::span<const uint8_t> payload, const Fragment& fragment) {
   if (fragment.offset > payload.size() || fragment.length > payload.size() - fragment.offset) return {};
   return payload.subspan(fragment.offset, fragment.length);

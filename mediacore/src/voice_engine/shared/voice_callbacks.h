@@ -21,7 +21,7 @@ class ChETransport {
 
   virtual ~ChETransport() = default;
   // `payload_type` has bit 7 set for the second encoder. `timestamp` is that of the packet's first frame, in
-  // samples. Negative on failure.
+  // samples. Returns a negative value on failure.
   virtual int SendPacket(const void* packet, uint16_t length, uint32_t payload_type, SpeechFlag speech,
                          uint32_t timestamp) = 0;
 };
@@ -47,9 +47,9 @@ class ChENetEQ {
 
   virtual ~ChENetEQ() = default;
   virtual int GetJitterStatistics(uint32_t uid, const JitterStatistics& statistics) = 0;
-  // Two times of the last pull, in ms, and one sequence number.
+  // Gets two times of the last pull, in ms, and one sequence number.
   virtual int GetJitterStatisticsByPkt(uint32_t uid, const int64_t* times, const uint16_t* sequences) = 0;
-  // One byte for each frame that could be repeated, 1 when it's there for all users.
+  // Gets one byte for each frame that could be repeated, 1 when it's there for all users.
   virtual int GetRecapStatistics(const uint8_t* available, int length) = 0;
   // User 0 is the local one.
   virtual int GetSpeakersReport(std::span<const SpeakerVolume> speakers, int total_volume) = 0;

@@ -25,7 +25,7 @@ enum { NSViewWidthSizable = 2, NSViewHeightSizable = 16 };
 @property NSRect bounds;
 @property NSAutoresizingMaskOptions autoresizingMask;
 @property(readonly) NSView* superview;
-// From back to front.
+// The subviews are listed from back to front.
 @property(readonly) NSArray* subviews;
 
 // May be sent again, and then only sets the frame.
@@ -130,7 +130,7 @@ typedef enum { NSBackingStoreBuffered = 2 } NSBackingStoreType;
 }
 @property(readonly) NSSize size;
 
-// Valid as long as this object; may be null.
+// The image is valid as long as this object, and may be null.
 - (CGImageRef)CGImageForProposedRect:(NSRect*)rect
                              context:(NSGraphicsContext*)context
                                hints:(NSDictionary*)hints;

@@ -8,11 +8,11 @@ namespace simulated_views {
 
 using platform::Flushed;
 
-// What the frontmost OpenGL view inside an NSView has shown last; without pixels when there is none. From any
-// thread.
+// What the frontmost OpenGL view inside an NSView has shown last; without pixels when there is none. Callable
+// from any thread.
 Flushed readView(void* view);
 
-// The same for the window that was ordered to the front last, while it is there.
+// Does the same for the window that was ordered to the front last, while it is there.
 Flushed readFrontWindow();
 
 // Holds one reference to a new NSView.
@@ -24,7 +24,7 @@ class View {
 
   // The NSView.
   void* handle() const { return m_view; }
-  // On the main thread.
+  // Call it on the main thread.
   void resize(int width, int height);
   Flushed read() const { return readView(m_view); }
   int subviewCount() const;

@@ -46,7 +46,7 @@ CF_EXPORT NSString* const AVCaptureSessionRuntimeErrorNotification;
 @property(readonly) NSString* uniqueID;
 @property(readonly) AVCaptureDeviceFormat* activeFormat;
 
-// In the order in which they were plugged in.
+// Lists the devices in the order in which they were plugged in.
 + (NSArray*)devicesWithMediaType:(NSString*)type;
 + (AVCaptureDevice*)deviceWithUniqueID:(NSString*)uniqueID;
 - (BOOL)hasMediaType:(NSString*)type;
@@ -123,7 +123,7 @@ typedef NS_ENUM(NSInteger, AVCaptureVideoOrientation) {
 @property(readonly) NSArray* outputs;
 @property(retain) NSString* sessionPreset;
 
-// Any, while there is no input.
+// Any preset can be set while there is no input.
 - (BOOL)canSetSessionPreset:(NSString*)preset;
 - (BOOL)canAddInput:(AVCaptureDeviceInput*)input;
 - (void)addInput:(AVCaptureDeviceInput*)input;

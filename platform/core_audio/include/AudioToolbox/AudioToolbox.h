@@ -13,8 +13,8 @@ using AudioConverterComplexInputDataProc = OSStatus (*)(AudioConverterRef conver
                                                         AudioStreamPacketDescription** descriptions,
                                                         void* client);
 
-// Between interleaved 16-bit integers and 32-bit floats, of any rate and channel count. One channel becomes
-// the first two; two that must become one are mixed.
+// Converts between interleaved 16-bit integers and 32-bit floats, of any rate and channel count. One channel
+// becomes the first two; two that must become one are mixed.
 OSStatus AudioConverterNew(const AudioStreamBasicDescription* source,
                            const AudioStreamBasicDescription* destination, AudioConverterRef* converter);
 OSStatus AudioConverterDispose(AudioConverterRef converter);

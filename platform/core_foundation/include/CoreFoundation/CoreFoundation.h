@@ -15,10 +15,10 @@ typedef const struct __CFArray* CFArrayRef;
 typedef const struct __CFDictionary* CFDictionaryRef;
 typedef struct __CFDictionary* CFMutableDictionaryRef;
 
-// The only one.
+// There is no other allocator.
 #define kCFAllocatorDefault ((CFAllocatorRef)0)
 
-// None takes null.
+// None of these takes null.
 CF_EXPORT CFTypeRef CFRetain(CFTypeRef object);
 CF_EXPORT void CFRelease(CFTypeRef object);
 CF_EXPORT Boolean CFEqual(CFTypeRef a, CFTypeRef b);
@@ -37,13 +37,13 @@ static inline CFRange CFRangeMake(CFIndex location, CFIndex length) {
 typedef uint32_t CFStringEncoding;
 enum { kCFStringEncodingUTF8 = 0x08000100 };
 
-// Lives as long as the process.
+// The string lives as long as the process.
 #define CFSTR(text) CFStringMakeConstant("" text)
 CF_EXPORT CFStringRef CFStringMakeConstant(const char* text);
 
 CF_EXPORT CFStringRef CFStringCreateWithCString(CFAllocatorRef allocator, const char* text,
                                                 CFStringEncoding encoding);
-// In UTF-16 units, as are all lengths and ranges.
+// The length is in UTF-16 units, as are all lengths and ranges.
 CF_EXPORT CFIndex CFStringGetLength(CFStringRef string);
 CF_EXPORT CFIndex CFStringGetMaximumSizeForEncoding(CFIndex length, CFStringEncoding encoding);
 // Returns how much of the range was converted. It stops at what doesn't fit or isn't a character.
@@ -58,7 +58,7 @@ CF_EXPORT Boolean CFStringGetCString(CFStringRef string, char* buffer, CFIndex s
 typedef enum { kCFNumberSInt32Type, kCFNumberSInt64Type, kCFNumberDoubleType, kCFNumberIntType } CFNumberType;
 
 CF_EXPORT CFNumberRef CFNumberCreate(CFAllocatorRef allocator, CFNumberType type, const void* value);
-// False when the number doesn't fit the type.
+// Returns false when the number doesn't fit the type.
 CF_EXPORT Boolean CFNumberGetValue(CFNumberRef number, CFNumberType type, void* value);
 
 CF_EXPORT const CFBooleanRef kCFBooleanTrue;
@@ -87,7 +87,7 @@ CF_EXPORT const void* CFArrayGetValueAtIndex(CFArrayRef array, CFIndex index);
 CF_EXPORT CFDictionaryRef CFDictionaryCreate(CFAllocatorRef allocator, const void** keys, const void** values,
                                              CFIndex count, const CFDictionaryKeyCallBacks* keyCallBacks,
                                              const CFDictionaryValueCallBacks* valueCallBacks);
-// Null for a key that isn't there.
+// Returns null for a key that isn't there.
 CF_EXPORT const void* CFDictionaryGetValue(CFDictionaryRef dictionary, const void* key);
 CF_EXPORT Boolean CFDictionaryContainsKey(CFDictionaryRef dictionary, const void* key);
 CF_EXPORT void CFDictionarySetValue(CFMutableDictionaryRef dictionary, const void* key, const void* value);

@@ -69,7 +69,7 @@ Retained<CFArrayRef> makeArray(const std::vector<Retained<>>& values);
 Retained<CFDictionaryRef> makeDictionary(std::initializer_list<std::pair<CFStringRef, Retained<>>> entries);
 
 std::string textOf(CFStringRef string);
-// Empty when the dictionary is null or has no number under the key.
+// Returns nothing when the dictionary is null or has no number under the key.
 std::optional<int64_t> numberIn(CFDictionaryRef dictionary, CFStringRef key);
 
 }  // namespace platform

@@ -8,7 +8,7 @@ enum class Kind { kView, kWindow, kGlContext, kCaptureSession, kImage, kPixelBuf
 
 int living(Kind kind);
 
-// For the frameworks: +1 when an object is made, -1 when it ends.
+// Called by the frameworks: `change` is +1 when an object is made, -1 when it ends.
 void countLiving(Kind kind, int change);
 
 // A member that counts its owner.

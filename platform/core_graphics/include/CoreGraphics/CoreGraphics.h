@@ -100,11 +100,12 @@ CF_EXPORT const CFStringRef kCGWindowName;
 CF_EXPORT const CFStringRef kCGWindowLayer;
 CF_EXPORT const CFStringRef kCGWindowBounds;
 
-// Descriptions, from front to back.
+// Returns the windows' descriptions, from front to back.
 CF_EXPORT CFArrayRef CGWindowListCopyWindowInfo(CGWindowListOption options, CGWindowID window);
 // `windows` holds the ids as plain words. Unknown ones are left out.
 CF_EXPORT CFArrayRef CGWindowListCreateDescriptionFromArray(CFArrayRef windows);
-// Only of one window within its own bounds: CGRectNull and kCGWindowListOptionIncludingWindow.
+// Makes a picture only of one window within its own bounds: CGRectNull and
+// kCGWindowListOptionIncludingWindow.
 CF_EXPORT CGImageRef CGWindowListCreateImage(CGRect bounds, CGWindowListOption options, CGWindowID window,
                                              CGWindowImageOption imageOptions);
 

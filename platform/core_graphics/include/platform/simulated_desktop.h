@@ -28,7 +28,7 @@ using Painter = std::function<void(const Canvas&)>;
 // Paints all in one colour, 0xAARRGGBB.
 Painter flat(uint32_t color);
 
-// Back to the start. The callbacks stay, and hear of it.
+// Brings the desktop back to the start. The callbacks stay, and hear of it.
 void reset();
 
 // Displays
@@ -86,7 +86,7 @@ void setCursor(const Cursor& cursor);
 void movePointer(CGPoint position);
 void pressKey(CGKeyCode key, bool isDown);
 
-// For AppKit. The image is the caller's to release; null when there is none.
+// Called by AppKit. The image is the caller's to release; null when there is none.
 Cursor cursor();
 CGImageRef createImage(const Cursor& cursor);
 

@@ -36,7 +36,7 @@ CF_EXPORT size_t CVPixelBufferGetWidth(CVPixelBufferRef buffer);
 CF_EXPORT size_t CVPixelBufferGetHeight(CVPixelBufferRef buffer);
 CF_EXPORT void CVPixelBufferGetExtendedPixels(CVPixelBufferRef buffer, size_t* left, size_t* right,
                                               size_t* top, size_t* bottom);
-// The picture's first row, below the extended ones. Null unless the buffer is locked.
+// The picture's first row, below the extended ones. It is null unless the buffer is locked.
 CF_EXPORT void* CVPixelBufferGetBaseAddressOfPlane(CVPixelBufferRef buffer, size_t plane);
 CF_EXPORT size_t CVPixelBufferGetBytesPerRowOfPlane(CVPixelBufferRef buffer, size_t plane);
 CF_EXPORT size_t CVPixelBufferGetWidthOfPlane(CVPixelBufferRef buffer, size_t plane);

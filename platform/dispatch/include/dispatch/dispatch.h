@@ -18,5 +18,5 @@ CF_EXPORT dispatch_queue_t dispatch_queue_create(const char* label, dispatch_que
 CF_EXPORT dispatch_queue_t dispatch_get_main_queue(void);
 
 CF_EXPORT void dispatch_async(dispatch_queue_t queue, dispatch_block_t block);
-// Never from the queue itself, which would wait for ever.
+// Never call it from the queue itself, which would wait for ever.
 CF_EXPORT void dispatch_sync(dispatch_queue_t queue, dispatch_block_t block);

@@ -10,7 +10,8 @@ namespace platform {
 // Runs what waits in the main queue, and what comes within the time.
 void runMainLoop(std::chrono::milliseconds time = {});
 
-// The same until `isDone`, which is asked every few milliseconds. False when the time ran out first.
+// Does the same until `isDone`, which is asked every few milliseconds. Returns false when the time ran out
+// first.
 bool runMainLoopUntil(const std::function<bool()>& isDone,
                       std::chrono::milliseconds limit = std::chrono::seconds(60));
 

@@ -11,7 +11,7 @@
 // other wired and wireless ones are "en1" and on, cellular ones "pdp_ip0" and on.
 namespace host {
 
-// As "MacBookPro11,3". Empty where the machine doesn't tell.
+// The model, as "MacBookPro11,3". It is empty where the machine doesn't tell.
 std::string hardwareModel();
 
 struct System {
@@ -32,7 +32,7 @@ Kernel kernel();
 void* frameworkFunction(const char* path, const char* name);
 
 std::string documentsDirectory();
-// It exists, and so does "Logs" beside it.
+// The directory exists, and so does "Logs" beside it.
 std::string cachesDirectory();
 
 // Names the calling thread, with as much of the name as the system keeps.
@@ -48,7 +48,7 @@ struct DefaultRoute {
   std::string gateway;
 };
 
-// Empty without an association.
+// All fields are empty without an association.
 struct WifiNetwork {
   std::string ssid;
   std::string bssid;
@@ -67,7 +67,7 @@ Network network();
 // The address that `name` is itself, or has in the machine's own table; else empty. Asks no server.
 std::string knownAddress(const std::string& name);
 
-// Of SystemConfiguration's flags, those that the code reads.
+// Those of SystemConfiguration's flags that the code reads.
 enum ReachabilityFlag : uint32_t {
   kFlagReachable = 0x2,
   kFlagConnectionRequired = 0x4,

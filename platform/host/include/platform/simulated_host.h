@@ -43,11 +43,11 @@ void simulateMissingFunction(const std::string& name);
 constexpr char kSimulatedNameServerVariable[] = "RTC_SIMULATED_NAME_SERVER";
 void simulateNameServer(const std::string& server);
 
-// Of its only interface, in place of 127.0.0.1. With a global IPv6 address it has no IPv4.
+// The address of its only interface, in place of 127.0.0.1. With a global IPv6 address it has no IPv4.
 constexpr char kSimulatedAddressVariable[] = "RTC_SIMULATED_ADDRESS";
 void simulateAddress(const std::string& address);
 
-// Of the process and of the system, in 0.01 %.
+// The load of the process and of the system, in 0.01 %.
 constexpr char kSimulatedLoadVariable[] = "RTC_SIMULATED_LOAD";
 void simulateLoad(int32_t load);
 

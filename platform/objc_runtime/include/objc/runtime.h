@@ -10,7 +10,7 @@ extern "C" {
 // The slot is nil at first, and is set to nil before its memory goes. It becomes nil by itself before the
 // object's `dealloc` begins. Answers the object.
 id objc_storeWeak(id* slot, id object);
-// Retained and autoreleased, or nil.
+// Answers the object, retained and autoreleased, or nil.
 id objc_loadWeak(id* slot);
 
 #ifdef __cplusplus

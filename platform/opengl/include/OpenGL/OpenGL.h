@@ -17,7 +17,7 @@ CF_EXPORT CGLError CGLChoosePixelFormat(const CGLPixelFormatAttribute* attribute
 CF_EXPORT CGLError CGLDestroyPixelFormat(CGLPixelFormatObj format);
 CF_EXPORT CGLError CGLCreateContext(CGLPixelFormatObj format, CGLContextObj share, CGLContextObj* context);
 CF_EXPORT CGLError CGLDestroyContext(CGLContextObj context);
-// For the calling thread; null is none.
+// Sets the context of the calling thread; null is none.
 CF_EXPORT CGLError CGLSetCurrentContext(CGLContextObj context);
 CF_EXPORT CGLContextObj CGLGetCurrentContext(void);
 // Shows what the context has drawn.

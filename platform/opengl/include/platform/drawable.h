@@ -15,14 +15,14 @@ struct Flushed {
   std::vector<uint8_t> pixels;  // blue, green, red, alpha; from the top, without padding
   int count = 0;                // of its flushes so far
 
-  // As 0xRRGGBB.
+  // Returns the colour as 0xRRGGBB.
   uint32_t colorAt(int x, int y) const {
     const uint8_t* pixel = &pixels.at(4 * (y * width + x));
     return pixel[2] << 16 | pixel[1] << 8 | pixel[0];
   }
 };
 
-// Both from any thread. A new size holds from the next time that the context is made current.
+// Both may be called from any thread. A new size holds from the next time that the context is made current.
 void resizeDrawable(CGLContextObj context, int width, int height);
 Flushed lastFlushed(CGLContextObj context);
 

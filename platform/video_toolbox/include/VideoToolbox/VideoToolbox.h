@@ -19,8 +19,8 @@ typedef struct OpaqueVTCompressionSession* VTCompressionSessionRef;
 typedef UInt32 VTEncodeInfoFlags;
 enum { kVTEncodeInfo_FrameDropped = 2 };
 
-// On the session's own thread, once for each frame that was taken. A key frame's sample has attachments
-// without kCMSampleAttachmentKey_NotSync.
+// Called on the session's own thread, once for each frame that was taken. A key frame's sample has
+// attachments without kCMSampleAttachmentKey_NotSync.
 typedef void (*VTCompressionOutputCallback)(void* context, void* frameContext, OSStatus status,
                                             VTEncodeInfoFlags flags, CMSampleBufferRef sample);
 
@@ -55,7 +55,8 @@ typedef struct OpaqueVTDecompressionSession* VTDecompressionSessionRef;
 typedef UInt32 VTDecodeFrameFlags;
 typedef UInt32 VTDecodeInfoFlags;
 
-// Inside VTDecompressionSessionDecodeFrame, unless that fails: so pictures come in the order of decoding.
+// Called inside VTDecompressionSessionDecodeFrame, unless that fails: so pictures come in the order of
+// decoding.
 typedef void (*VTDecompressionOutputCallback)(void* context, void* frameContext, OSStatus status,
                                               VTDecodeInfoFlags flags, CVImageBufferRef image,
                                               CMTime presentationTime, CMTime duration);

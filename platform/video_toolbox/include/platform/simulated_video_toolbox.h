@@ -18,7 +18,7 @@ void splitNextSample();  // its block buffer comes in two pieces
 // The numbers that a property was last set to, in any session.
 std::vector<int64_t> property(CFStringRef key);
 
-// Of both kinds, since the process began.
+// Counts the sessions of both kinds since the process began.
 int sessionsCreated();
 
 }  // namespace platform::video_toolbox

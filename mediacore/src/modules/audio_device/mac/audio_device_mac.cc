@@ -89,7 +89,7 @@ int32_t AudioDeviceMac::Init() {
   return 0;
 }
 
-// It stays for the next Init.
+// The worker stays for the next Init.
 bool AudioDeviceMac::CreateWorker(Stream& stream, const char* name, bool (AudioDeviceMac::*run)()) {
   if (!stream.worker) {
     stream.worker =

@@ -64,7 +64,7 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   int32_t SetPlayoutDevice(const char* id) override { return SelectDevice(playout_, id); }
   int32_t SetRecordingDevice(uint16_t index) override { return SelectDevice(recording_, index); }
   int32_t SetRecordingDevice(const char* id) override { return SelectDevice(recording_, id); }
-  // Also while the direction is initialised. It counts from the next initialisation on.
+  // Works also while the direction is initialised. The choice counts from the next initialisation on.
   int32_t SetPlayoutDeviceWoCheck(uint16_t index) { return SelectDeviceWoCheck(playout_, index); }
   int32_t SetRecordingDeviceWoCheck(uint16_t index) { return SelectDeviceWoCheck(recording_, index); }
 
@@ -184,7 +184,7 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
 
   // Devices
   int16_t CountDevices(const Stream& stream) const;
-  // Without an index, of the selected device.
+  // Without an index it reads those of the selected device.
   int32_t ReadName(const Stream& stream, std::optional<uint16_t> index, char* name, char* id) const;
   int32_t SelectDevice(Stream& stream, uint16_t index);
   int32_t SelectDevice(Stream& stream, const char* id);
@@ -214,7 +214,7 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   void HandleDeviceChange(Stream& stream);
   void HandleFormatChange(AudioObjectID device, UInt32 scope);
   bool HasDataSource() const;
-  // Null when the device doesn't answer.
+  // Returns null when the device doesn't answer.
   std::optional<RoutingMode> ReadDataSource();
   void HandleDataSourceChange();
 
@@ -232,7 +232,7 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   bool RunRender();
   bool RunCapture();
   void DeliverWithMicLevel();
-  // 0 between the blocks that ask for it.
+  // Returns 0 for the blocks between those that ask for it.
   uint32_t ReadMicLevel();
   void WakeWorker(const Stream& stream);
   bool KeyPressed();
@@ -254,22 +254,22 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   std::atomic<uint16_t> playout_buffer_ms_ = 20;
   std::atomic<bool> agc_ = false;
 
-  // Where a laptop's sound comes out.
+  // These tell where a laptop's sound comes out.
   bool is_macbook_ = false;
   std::atomic<bool> pan_right_ = false;
   std::atomic<RoutingMode> routing_mode_ = kRoutingSpeakerphone;
   std::atomic<bool> data_source_changed_ = false;
   int64_t last_routing_change_ms_ = 0;
 
-  size_t render_blocks_ahead_ = 0;  // that the render ring holds at most
+  size_t render_blocks_ahead_ = 0;  // the most that the render ring holds
   boost::lockfree::spsc_queue<int16_t, boost::lockfree::capacity<kRenderRingSamples>> render_ring_;
   boost::lockfree::spsc_queue<float, boost::lockfree::capacity<kCaptureRingSamples>> capture_ring_;
 
-  // The IO procedure's own. The converter reads from the first.
+  // Used by the IO procedure alone. The converter reads from the first.
   std::array<int16_t, AudioDeviceBuffer::kMaxBufferSizeBytes / sizeof(int16_t)> render_input_;
   uint32_t render_channels_ = 1;  // of the engine, in the current call
 
-  // The capture worker's own.
+  // Used by the capture worker alone.
   std::array<float, 4096> capture_input_;
   const ConversionMac* capture_conversion_ = nullptr;
   int blocks_until_mic_level_ = 0;

@@ -132,7 +132,7 @@ void AudioDeviceMac::Capture(const AudioBuffer& input, const AudioTimeStamp& tim
       MicrosecondsBetween(time.mHostTime, AudioGetCurrentHostTime()) +
       DurationUs(capture_ring_.read_available(), format.mChannelsPerFrame, format.mSampleRate);
 
-  // Whole frames, or all later samples would change their channels.
+  // Takes whole frames, or all later samples would change their channels.
   const size_t frames = std::min<size_t>(input.mDataByteSize / format.mBytesPerFrame,
                                          capture_ring_.write_available() / format.mChannelsPerFrame);
   capture_ring_.push(static_cast<const float*>(input.mData), frames * format.mChannelsPerFrame);

@@ -84,7 +84,7 @@ int32_t AudioDeviceMac::InitRecording() {
 bool AudioDeviceMac::OpenStream(Stream& stream, uint32_t buffer_ms) {
   stream.delay_us = 0;
   stream.buffer_ms = buffer_ms;
-  // First of all, so that no change of the format is missed.
+  // The listener comes first of all, so that no change of the format is missed.
   const OSStatus error = FormatOf(stream.device, stream.scope).AddListener(objectListenerProc, this);
   if (error) Fail("Error in AudioObjectAddPropertyListener()", error);
   if (const OSStatus unheard =
@@ -203,7 +203,7 @@ bool AudioDeviceMac::ReadLatency(Stream& stream) {
     Fail("Error in AudioObjectGetPropertyData(kAudioDevicePropertyLatency)", error);
     return false;
   }
-  // Counted twice: the device's streams, which aren't asked, add about as much as the device.
+  // The device's latency counts twice: its streams, which aren't asked, add about as much as the device.
   stream.latency_us = 2 * static_cast<uint32_t>(1e6 * frames / stream.conversion->device.mSampleRate);
   return true;
 }

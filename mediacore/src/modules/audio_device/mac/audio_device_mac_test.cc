@@ -114,7 +114,7 @@ class ToneDevice {
     return played_;
   }
   int64_t captured() const { return position_; }
-  // Of a stereo loudspeaker's side.
+  // The loudest sample on one side of a stereo loudspeaker.
   float Loudest(size_t channel) {
     std::scoped_lock hold(lock_);
     float loudest = 0;
@@ -319,7 +319,8 @@ TEST_F(AudioDeviceMacTest, FollowsAChangeOfTheFormat) {
   EXPECT_TRUE(WaitUntil([&] { return transport_.Recorded().size() > before + 32000; }));
 }
 
-// As a wireless headset does when its microphone is opened. Its buffer keeps its frames, and so grows longer.
+// The device does what a wireless headset does when its microphone is opened. Its buffer keeps its frames,
+// and so grows longer.
 TEST_F(AudioDeviceMacTest, PlaysWithoutAGapAfterTheRateFalls) {
   ToneDevice device(1, 1);
   Run(0, 0);

@@ -125,7 +125,7 @@ int32_t AudioMixerManagerMac::Set(const Side& side, UInt32 selector, T value, co
   return 0;
 }
 
-// The master control's value, or those of all channels that have one. Empty on failure.
+// Returns the master control's value, or those of all channels that have one. The result is empty on failure.
 template <typename T>
 std::vector<T> AudioMixerManagerMac::Get(const Side& side, UInt32 selector, const char* variable) const {
   if (!IsOpen(side)) return {};

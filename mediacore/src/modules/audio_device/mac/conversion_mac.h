@@ -14,7 +14,7 @@ namespace VoctaRTC {
 constexpr uint32_t kEngineSampleRateHz = 32000;
 constexpr uint32_t kEngineBlockFrames = kEngineSampleRateHz / 100;
 
-// Between a device's format and the engine's, in one direction.
+// Converts between a device's format and the engine's, in one direction.
 struct ConversionMac {
   ConversionMac(const AudioStreamBasicDescription& device_format, uint32_t engine_channels)
       : device(device_format), channels(engine_channels) {}

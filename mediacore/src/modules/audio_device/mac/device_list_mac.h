@@ -12,16 +12,16 @@ namespace VoctaRTC {
 // The machine's devices for one direction. The system's default one is the first, and isn't listed again.
 class DeviceListMac {
  public:
-  // Null when the hardware can't tell.
+  // Returns null when the hardware can't tell.
   static std::optional<DeviceListMac> Read(int32_t trace_id, UInt32 scope);
 
   uint16_t size() const { return static_cast<uint16_t>(devices_.size()); }
   AudioDeviceID operator[](uint16_t index) const { return devices_[index]; }
   bool HasDefault() const { return has_default_; }
-  // The device's place, or the first if it's gone.
+  // Returns the device's place, or the first if it's gone.
   uint16_t Find(AudioDeviceID device) const;
 
-  // Null when the device doesn't answer.
+  // Returns null when the device doesn't answer.
   std::optional<std::string> DisplayName(uint16_t index) const;
   std::string Identifier(uint16_t index) const { return std::to_string(devices_[index]); }
 

@@ -35,7 +35,7 @@ struct WindowInfo {
   std::optional<DesktopRect> bounds;  // points
 };
 
-// From front to back; nothing when the server doesn't answer.
+// Lists the windows from front to back; returns nothing when the server doesn't answer.
 std::optional<std::vector<WindowInfo>> ListWindows(CGWindowListOption options, CGWindowID window);
 
 }  // namespace VoctaRTC

@@ -25,7 +25,8 @@ MacDisplayConfiguration Describe(NSScreen* screen) {
   return display;
 }
 
-// From counting upwards from the first screen's lower edge to counting downwards from its upper edge.
+// Turns places that count upwards from the first screen's lower edge into ones that count downwards from its
+// upper edge.
 void FlipVertically(DesktopRect& rect, const DesktopRect& first) {
   rect = DesktopRect::MakeXYWH(rect.left, first.bottom - rect.bottom, rect.width(), rect.height());
 }

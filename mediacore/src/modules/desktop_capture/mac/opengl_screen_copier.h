@@ -18,7 +18,7 @@ class ScopedPixelBufferObject {
   // Whether there is a buffer now. The context must outlive it.
   bool Init(CGLContextObj context, GLsizeiptr size);
   void Release();
-  // 0 when there is none.
+  // Returns 0 when there is none.
   GLuint get() const { return buffer_; }
 
  private:
@@ -29,7 +29,7 @@ class ScopedPixelBufferObject {
 // Reads the main display through a full-screen OpenGL context.
 class OpenGlScreenCopier final : public ScreenCopier {
  public:
-  // Null when the display has no OpenGL.
+  // Returns null when the display has no OpenGL.
   static std::unique_ptr<OpenGlScreenCopier> Create(DesktopSize size, const LegacyDisplayFunctions& legacy);
   ~OpenGlScreenCopier() override;
 

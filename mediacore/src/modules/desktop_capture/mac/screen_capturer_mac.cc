@@ -60,7 +60,7 @@ class ScreenCapturerMac final : public ScreenCapturer {
   MacDesktopConfiguration Desktop();
   void ScreenConfigurationChanged();
 
-  // The window server's notifications, on a thread of its choice.
+  // Registers for the window server's notifications, which come on a thread of its choice.
   bool RegisterRefreshAndMoveHandlers();
   void UnregisterRefreshAndMoveHandlers();
   void ScreenRefresh(std::span<const CGRect> rects, CGScreenUpdateMoveDelta delta);
@@ -87,7 +87,7 @@ class ScreenCapturerMac final : public ScreenCapturer {
   const std::unique_ptr<EventWrapper> display_configuration_event_ = EventWrapper::Create();
   std::set<CGDirectDisplayID> reconfiguring_displays_;
 
-  // For when either has waited for its turn in vain. Taken before the other lock.
+  // Guards the buffers when either has waited for its turn in vain. Taken before the other lock.
   std::mutex buffers_lock_;
   ScreenCaptureFrameQueue queue_;
   std::unique_ptr<ScreenCopier> copier_;
@@ -97,7 +97,7 @@ class ScreenCapturerMac final : public ScreenCapturer {
 };
 
 ScreenCapturerMac::~ScreenCapturerMac() {
-  // First, as it registers the other two again.
+  // This callback goes first, as it registers the other two again.
   Succeeded(CGDisplayRemoveReconfigurationCallback(OnReconfiguration, this),
             "CGDisplayRemoveReconfigurationCallback ");
   UnregisterRefreshAndMoveHandlers();

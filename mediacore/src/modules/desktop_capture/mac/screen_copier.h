@@ -24,7 +24,7 @@ class ScreenCopier {
 
 // What systems before OS X 10.7 have in place of display images.
 struct LegacyDisplayFunctions {
-  // Nothing when one of them is missing.
+  // Returns nothing when one of them is missing.
   static std::optional<LegacyDisplayFunctions> Load();
 
   void* (*CGDisplayBaseAddress)(CGDirectDisplayID display);

@@ -20,7 +20,7 @@ class Bitrate {
   void Process();
 
   uint32_t BitrateLast() const;
-  // With the bytes that came since the last interval.
+  // Includes the bytes that came since the last interval.
   uint32_t BitrateNow() const;
   uint32_t PacketRate() const;
   int64_t time_last_rate_update() const;

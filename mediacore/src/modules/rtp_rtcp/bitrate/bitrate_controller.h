@@ -24,7 +24,7 @@ class BitrateController : public Module {
 
   // It must not outlive the controller.
   virtual std::unique_ptr<RtcpBandwidthObserver> CreateRtcpBandwidthObserver() = 0;
-  // False while there is no estimate.
+  // Returns false while there is no estimate.
   virtual bool AvailableBandwidth(uint32_t* bandwidth_bps) const = 0;
   // Adds the observer or changes its rates. The start rate of a sole observer becomes the estimate.
   virtual void SetBitrateObserver(BitrateObserver* observer, uint32_t start_bps, uint32_t min_bps,

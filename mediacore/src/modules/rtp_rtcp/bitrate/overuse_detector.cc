@@ -100,7 +100,7 @@ void OveruseDetector::Detect(double period_ms) {
     over_use_counter_ = 0;
     return;
   }
-  // It began at some time within the first period.
+  // The over-use began at some time within the first period.
   time_over_using_ms_ = time_over_using_ms_ ? *time_over_using_ms_ + period_ms : period_ms / 2;
   ++over_use_counter_;
   if (*time_over_using_ms_ > kOverUsingTimeMs && over_use_counter_ >= 2 && offset_ >= previous_offset_) {

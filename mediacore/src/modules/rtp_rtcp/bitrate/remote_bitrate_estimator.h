@@ -20,7 +20,7 @@ class RemoteBitrateObserver {
   virtual void OnReceiveBitrateChanged(const std::vector<uint32_t>& ssrcs, uint32_t bitrate_bps) = 0;
 };
 
-// No estimator keeps any.
+// No estimator keeps statistics.
 struct ReceiveBandwidthEstimatorStats {};
 
 // Estimates what the path from a sender can carry, from the times at which its packets arrive. The estimate
@@ -30,7 +30,7 @@ class RemoteBitrateEstimator : public Module {
   virtual void IncomingPacket(int64_t arrival_time_ms, int32_t payload_size, const RTPHeader& header) = 0;
   virtual void OnRttUpdate(uint32_t rtt_ms) = 0;
   virtual void RemoveStream(uint32_t ssrc) = 0;
-  // False until packets have come for more than half a second.
+  // Returns false until packets have come for more than half a second.
   virtual bool LatestEstimate(std::vector<uint32_t>* ssrcs, uint32_t* bitrate_bps) const = 0;
   virtual bool GetStats(ReceiveBandwidthEstimatorStats* stats) const = 0;
 };

@@ -103,7 +103,7 @@ uint32_t RemoteRateControl::UnlessTooHigh(uint32_t bitrate, int64_t now) {
   return current_bitrate_;
 }
 
-// For each second. The sooner a change shows and the quieter the path, the higher it is.
+// Returns the factor for each second. The sooner a change shows and the quieter the path, the higher it is.
 double RemoteRateControl::RateIncreaseFactor(int64_t now, double response_time) const {
   const double midpoint = -6700.0 / (33 * 33) * input_.noise_variance + 800;
   double alpha = 1.005 + 0.0407 / (1 + std::exp(0.0025 * (0.85 * response_time - midpoint)));

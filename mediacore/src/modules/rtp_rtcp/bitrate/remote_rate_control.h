@@ -20,7 +20,7 @@ class RemoteRateControl {
 
   bool ValidEstimate() const { return valid_; }
   uint32_t LatestEstimate() const { return current_bitrate_; }
-  // While over-use goes on.
+  // Whether the rate is to fall again while over-use goes on.
   bool TimeToReduceFurther(int64_t now, uint32_t incoming_bitrate) const;
 
  private:
@@ -33,7 +33,7 @@ class RemoteRateControl {
   void ChangeState(int64_t now);
   uint32_t Increase(int64_t now);
   uint32_t Decrease();
-  // The present rate, where the new one has run too far ahead of what comes in.
+  // Returns the present rate when the new one has run too far ahead of what comes in.
   uint32_t UnlessTooHigh(uint32_t bitrate, int64_t now);
   double RateIncreaseFactor(int64_t now, double response_time) const;
   void UpdateMaxBitRateEstimate();

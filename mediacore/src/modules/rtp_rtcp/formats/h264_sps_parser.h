@@ -8,11 +8,11 @@ namespace VoctaRTC {
 // Finds the picture size in an H.264 sequence parameter set. Sets with scaling lists aren't supported.
 class H264SpsParser {
  public:
-  // What follows the NAL unit header; lent.
+  // `sps` is what follows the NAL unit header, and is lent.
   explicit H264SpsParser(std::span<const uint8_t> sps) : sps_(sps) {}
 
   bool Parse();
-  // 0 until a parse has succeeded.
+  // Both are 0 until a parse has succeeded.
   uint16_t width() const { return width_; }
   uint16_t height() const { return height_; }
 

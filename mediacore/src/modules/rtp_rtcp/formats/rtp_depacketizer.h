@@ -19,7 +19,7 @@ class RtpDepacketizer {
     std::vector<uint8_t> rewritten;  // keeps its memory when the record is used again
   };
 
-  // For H.264 (RFC 6184: single NAL units, STAP-A and FU-A); null for any other type.
+  // Makes one for H.264 (RFC 6184: single NAL units, STAP-A and FU-A); returns null for any other type.
   static std::unique_ptr<RtpDepacketizer> Create(RtpVideoCodecTypes type);
 
   virtual ~RtpDepacketizer() = default;

@@ -32,11 +32,12 @@ class RtpHeaderExtensionMap {
   int32_t GetId(RTPExtensionType type, uint8_t* id) const;
   int32_t GetType(uint8_t id, RTPExtensionType* type) const;
   int32_t Size() const;
-  // By ascending id; kRtpExtensionNone is the end. A type with two ids makes this walk endless.
+  // These walk the types by ascending id; kRtpExtensionNone is the end. A type with two ids makes this walk
+  // endless.
   RTPExtensionType First() const { return TypeAfter(0); }
   RTPExtensionType Next(RTPExtensionType type) const;
 
-  // Of the block that WriteBlock writes.
+  // The length of the block that WriteBlock writes.
   uint16_t GetTotalLengthInBytes() const;
   // Where in the block the type's element is, or -1.
   int32_t GetLengthUntilBlockStartInBytes(RTPExtensionType type) const;

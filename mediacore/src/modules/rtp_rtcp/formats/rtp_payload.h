@@ -31,10 +31,10 @@ struct Payload {
   static constexpr size_t kMaxNameLength = 31;
 
   static Payload Audio(std::string_view name, uint32_t frequency, uint8_t channels, uint32_t rate);
-  // VP8 or H.264 by the beginning of the name, else generic.
+  // The codec is VP8 or H.264 by the beginning of the name, else generic.
   static Payload Video(std::string_view name, uint32_t max_rate);
 
-  // Without regard to case.
+  // Compares without regard to case.
   bool HasName(std::string_view other) const;
   // A rate of 0, on either side, goes with any rate.
   bool IsAudioOf(uint32_t frequency, uint32_t rate) const;

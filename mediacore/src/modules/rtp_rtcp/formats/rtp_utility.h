@@ -36,7 +36,7 @@ class RTPHeaderParser {
   std::span<const uint8_t> packet_;
 };
 
-// The fixed header and the CSRCs, without extensions and padding. Returns the length.
+// Writes the fixed header and the CSRCs, without extensions and padding. Returns the length.
 size_t WriteRtpHeader(const RTPHeader& header, uint8_t* packet);
 
 // Keeps the marker bit.

@@ -52,9 +52,9 @@ class PacedSender : public Module {
   class Callback {
    public:
     virtual ~Callback() = default;
-    // With false, the packet stays at the front until the next step.
+    // When this returns false, the packet stays at the front until the next step.
     virtual bool TimeToSendPacket(uint32_t ssrc, uint16_t sequence_number, int64_t capture_time_ms) = 0;
-    // The bytes that were sent.
+    // Returns the bytes that were sent.
     virtual int32_t TimeToSendPadding(int32_t bytes) = 0;
   };
 
@@ -68,10 +68,11 @@ class PacedSender : public Module {
   // Padding stays below its maximum, and together with media below `pad_up_to_kbps`.
   void UpdateBitrate(int32_t target_kbps, int32_t max_padding_kbps, int32_t pad_up_to_kbps);
 
-  // True: send it now. False: it is queued. A negative capture time means now.
+  // Returns true when the packet is to be sent now, and false when it is queued. A negative capture time
+  // means now.
   virtual bool SendPacket(Priority priority, uint32_t ssrc, uint16_t sequence_number, int64_t capture_time_ms,
                           int32_t bytes);
-  // Since the capture of the oldest packet that waits.
+  // The time since the capture of the oldest packet that waits.
   virtual int32_t QueueInMs() const;
 
   int32_t TimeUntilNextProcess() override;

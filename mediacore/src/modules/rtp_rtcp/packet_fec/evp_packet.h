@@ -35,7 +35,7 @@ struct RecvPacketInfo {
   bool marker_bit = false;  // on the first packet of a frame
 };
 
-// False when the packet is shorter than the header.
+// Returns false when the packet is shorter than the header.
 bool FEC_RTP_get_info(std::span<const uint8_t> packet, RecvPacketInfo* info);
 void WriteEvpHeader(const RecvPacketInfo& info, uint8_t* packet);
 

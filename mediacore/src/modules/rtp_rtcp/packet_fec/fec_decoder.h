@@ -21,8 +21,8 @@ namespace VoctaRTC {
 class FecFrameReceiver {
  public:
   virtual ~FecFrameReceiver() = default;
-  // A whole frame, followed by the zeros that filled its packets. Called on the decoder's thread without its
-  // lock; the frame is lent for the call.
+  // Takes a whole frame, followed by the zeros that filled its packets. Called on the decoder's thread
+  // without its lock; the frame is lent for the call.
   virtual int32_t OnReceivedPayloadData(uint32_t uid, std::span<const uint8_t> frame,
                                         const VrtcRTPHeader& header, int low_stream) = 0;
 };
@@ -56,18 +56,18 @@ class FecDecoder : public DecoderStatusCallback {
   void OnDecodingResult(bool key_frame, int result) override;
   void send_intra_request();
 
-  // For a change of stream: starts afresh, and reports the measured rate times this factor from now on. Any
-  // factor but 1 means the low stream.
+  // Called for a change of stream: starts afresh, and reports the measured rate times this factor from now
+  // on. Any factor but 1 means the low stream.
   void ResetBwEst(int stream_factor);
   void FEC_ResetStatus();
 
-  // Holds frames back, to match the sound. -1 for a negative delay.
+  // Holds frames back, to match the sound. Returns -1 for a negative delay.
   int SetVideoDelay(int delay_ms);
   int GetVideoDelayInMs() const { return static_cast<int>(video_delay_ / kTicksPerMs); }
   // Smoothed, 0 to 1.
   double loss_after_fec() const { return loss_after_fec_; }
 
-  // False when the thread doesn't end. Don't call it from that thread, nor from two at once.
+  // Returns false when the thread doesn't end. Don't call it from that thread, nor from two at once.
   bool StopDecodeThread();
   // What the thread does each time that it wakes: hands out at most one frame, and says whether one was due.
   // An owner that has stopped the thread may call it instead.

@@ -17,7 +17,7 @@ struct EvpFrame {
   uint16_t first_sequence_number = 0;
 };
 
-// All 0 for a frame that was refused.
+// All values are 0 for a frame that was refused.
 struct EvpShape {
   int packets() const { return k + m; }
 
@@ -40,10 +40,11 @@ class FecEncoder {
 
   FecEncoder();
 
-  // The number of packets, which can be fetched until the next call; 0 for a frame that needs more than 255.
+  // Returns the number of packets, which can be fetched until the next call; 0 for a frame that needs more
+  // than 255.
   int Encode(std::span<const uint8_t> frame, uint32_t timestamp, uint32_t frame_number, int level);
   int data_packet_count() const { return shape_.k; }
-  // Lent; the caller may change its header.
+  // The packet is lent; the caller may change its header.
   std::span<uint8_t> GetPacket(int index) {
     return std::span(buffers_).subspan(index * kMaxPacketLength, shape_.packet_length);
   }

@@ -27,7 +27,8 @@ class FrameQueue {
   const RecvRingBuf* IsAnyFrameReady2Decode(int64_t now);
   // Whether too many frames were waiting to be decoded. Then all but the newest are gone.
   bool DropBacklog();
-  // The oldest frame that was taken, or nothing while it is held back. The delay is in ticks of 90 kHz.
+  // Returns the oldest frame that was taken, or nothing while it is held back. The delay is in ticks of 90
+  // kHz.
   Frames Release(uint32_t video_delay, int64_t now);
   void Recycle(Frames& frames);
 

@@ -66,7 +66,7 @@ struct Avx512 {
   }
 };
 
-// The outputs from `row` on, kRows of them for each pass over the inputs, and then the rest.
+// Computes the outputs from `row` on, kRows of them for each pass over the inputs, and then the rest.
 template <class Lanes, size_t kRows = 6>
 [[gnu::always_inline]] inline void ComputeRows(const MatrixProduct& product, size_t row = 0) {
   using Bytes = typename Lanes::Bytes;

@@ -17,10 +17,10 @@ struct MatrixProduct {
 
 using MatrixKernel = void (*)(const MatrixProduct& product);
 
-// All that this processor can run: the plain one first, the fastest last.
+// Lists all kernels that this processor can run: the plain one first, the fastest last.
 std::vector<MatrixKernel> MatrixKernels();
 
-// With the fastest.
+// Computes with the fastest kernel.
 void Compute(const MatrixProduct& product);
 
 }  // namespace VoctaRTC::gf

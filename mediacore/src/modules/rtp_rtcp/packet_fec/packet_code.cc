@@ -65,7 +65,8 @@ class ErasureSolver {
   }
 
  private:
-  // Of x Λ(x), or of x Λ'(x) at an erased position: the factor 0 has the logarithm 255, which drops out.
+  // The logarithm of x Λ(x), or of x Λ'(x) at an erased position: the factor 0 has the logarithm 255, which
+  // drops out.
   unsigned LogOfLocatorTerm(uint8_t x) const {
     unsigned log = gf::Index_of[x];
     for (const uint8_t erased : erased_.all()) log += gf::Index_of[x ^ erased];

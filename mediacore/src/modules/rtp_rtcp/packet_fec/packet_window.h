@@ -25,8 +25,8 @@ class PacketWindow {
   void update_stat_info(const RecvPacketInfo& packet);
   // The frame of this packet can be rebuilt, whatever is missing of it.
   void OnFrameTaken(const RecvPacketInfo& packet);
-  // Up to the last frame that was taken, or the one before while its parity may still be on the way. Where
-  // none was, up to the newest packet: a line that has become narrow lets no frame through whole.
+  // Measures up to the last frame that was taken, or the one before while its parity may still be on the way.
+  // Where none was, up to the newest packet: a line that has become narrow lets no frame through whole.
   Loss Measure(uint16_t highest_sequence_number) const;
 
  private:

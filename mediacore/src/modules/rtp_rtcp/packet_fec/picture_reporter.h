@@ -18,7 +18,7 @@ class PictureReporter {
   void ReportUpTo(int64_t frame_number);
   void SetStatus(int64_t frame_number, bool good);
 
-  // None when there is nothing new. The message is valid until the next call.
+  // Returns none when there is nothing new. The message is valid until the next call.
   std::optional<BackChannelMessage> TakeReport();
 
  private:

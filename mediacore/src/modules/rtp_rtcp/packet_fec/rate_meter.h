@@ -20,7 +20,7 @@ class RateMeter {
     uint16_t highest_sequence_number = 0;
   };
 
-  // A result when the packet ends a measurement.
+  // Returns a result when the packet ends a measurement.
   std::optional<Result> BandwidthEstimation(const RecvPacketInfo& packet, size_t length, int64_t arrival);
   void EndMeasurement() { measurement_.reset(); }
 

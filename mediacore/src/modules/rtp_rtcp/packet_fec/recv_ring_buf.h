@@ -19,7 +19,7 @@ class RecvRingBuf {
   bool Has(int index) const { return received_[index]; }
   void Add(int index, std::span<const uint8_t> body, int64_t now_ms);
 
-  // The frame with its padding; empty when its packets differ in length. It has to be complete.
+  // Returns the frame with its padding, or nothing when its packets differ in length. It has to be complete.
   std::span<const uint8_t> DecodeAFrame();
 
   const RecvPacketInfo& first_packet() const { return first_packet_; }

@@ -10,7 +10,7 @@ namespace {
 
 using namespace gf;
 
-// From x^0 upwards.
+// The coefficients from x^0 upwards.
 using Polynomial = std::array<uint8_t, kCodewordLength + 1>;
 
 uint8_t Evaluate(std::span<const uint8_t> coefficients, uint8_t x) {

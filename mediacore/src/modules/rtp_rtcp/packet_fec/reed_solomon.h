@@ -15,8 +15,8 @@ inline constexpr int kCodewordLength = 255;
 using GeneratorPolynomial = std::array<uint8_t, kCodewordLength + 1>;
 GeneratorPolynomial gen_poly(int m);
 
-// The remainder of x^m times the message, divided by the generator; m is the size of `parity`. A message
-// of fewer than 255 - m symbols goes on with zeros.
+// Computes the remainder of x^m times the message, divided by the generator; m is the size of `parity`. A
+// message of fewer than 255 - m symbols goes on with zeros.
 void encode_rs(std::span<const uint8_t> message, std::span<uint8_t> parity, const GeneratorPolynomial& Gg);
 
 // Corrects e errors beside the erasures at the given positions, while 2e + erasures <= m. Returns 0 for a

@@ -20,16 +20,17 @@ class StreamStatistician {
   };
 
   virtual ~StreamStatistician() = default;
-  // With `reset`, makes a new report; without, repeats the last one. False when there is nothing to report.
+  // With `reset`, makes a new report; without, repeats the last one. Returns false when there is nothing to
+  // report.
   virtual bool GetStatistics(Statistics* statistics, bool reset) = 0;
   // Either may be null.
   virtual void GetDataCounters(uint32_t* bytes, uint32_t* packets) const = 0;
   // In bit/s.
   virtual uint32_t BitrateReceived() const = 0;
   virtual void ResetStatistics() = 0;
-  // Whether it comes later than reordering explains. A round-trip time of 0 is an unknown one.
+  // Whether the packet comes later than reordering explains. A round-trip time of 0 is an unknown one.
   virtual bool IsRetransmitOfOldPacket(const RTPHeader& header, int32_t min_rtt_ms) const = 0;
-  // Newer than all so far, or so much older that the sender must have started again.
+  // Whether the packet is newer than all so far, or so much older that the sender must have started again.
   virtual bool IsPacketInOrder(uint16_t sequence_number) const = 0;
   virtual void LastReceiveTimeNtp(uint32_t* seconds, uint32_t* fraction) const = 0;
 };
@@ -43,13 +44,13 @@ class ReceiveStatistics : public Module {
 
   // The header needs its payload type's frequency.
   virtual void IncomingPacket(const RTPHeader& header, size_t bytes, bool retransmitted) = 0;
-  // Unless `to` has a statistician already.
+  // Does nothing when `to` has a statistician already.
   virtual void ChangeSsrc(uint32_t from, uint32_t to) = 0;
-  // Those with a packet in the last 8 seconds.
+  // Returns those with a packet in the last 8 seconds.
   virtual StatisticianMap GetActiveStatisticians() const = 0;
-  // Null before the first packet.
+  // Returns null before the first packet.
   virtual StreamStatistician* GetStatistician(uint32_t ssrc) const = 0;
-  // In packets, for the streams that are known now; new ones begin with 50.
+  // The threshold is in packets, for the streams that are known now; new ones begin with 50.
   virtual void SetMaxReorderingThreshold(int32_t threshold) = 0;
 };
 

@@ -41,12 +41,12 @@ class RTPPayloadRegistry {
   int32_t RegisterReceivePayload(std::string_view name, int8_t payload_type, uint32_t frequency,
                                  uint8_t channels, uint32_t rate, bool* created_new);
   int32_t DeRegisterReceivePayload(int8_t payload_type);
-  // The lowest type of that name; for audio also of that frequency, channels and, unless it is 0, rate.
+  // Finds the lowest type of that name; for audio also of that frequency, channels and, unless it is 0, rate.
   int32_t ReceivePayloadType(std::string_view name, uint32_t frequency, uint8_t channels, uint32_t rate,
                              int8_t* payload_type) const;
   std::optional<RtpUtility::Payload> PayloadTypeToPayload(uint8_t payload_type) const;
   bool GetPayloadSpecifics(uint8_t payload_type, PayloadUnion* specifics) const;
-  // In Hz, or -1.
+  // Returns the frequency in Hz, or -1.
   int32_t GetPayloadTypeFrequency(uint8_t payload_type) const;
 
   void SetRtxStatus(bool enable, uint32_t ssrc);
@@ -54,7 +54,8 @@ class RTPPayloadRegistry {
   void SetRtxPayloadType(int32_t payload_type);
   // Notes the type that RestoreOriginalPacket gives back; RTX packets don't count.
   void SetIncomingPayloadType(const RTPHeader& header);
-  // The media packet inside an RTX packet, written to `buffer`. Empty when there is none or it doesn't fit.
+  // Writes the media packet inside an RTX packet to `buffer`. The result is empty when there is none or it
+  // doesn't fit.
   std::span<const uint8_t> RestoreOriginalPacket(std::span<uint8_t> buffer, std::span<const uint8_t> packet,
                                                  uint32_t media_ssrc, const RTPHeader& header) const;
 
@@ -64,10 +65,10 @@ class RTPPayloadRegistry {
   int8_t red_payload_type() const;
   int8_t ulpfec_payload_type() const;
 
-  // For the receiver. A new registration makes both last types none.
+  // These are for the receiver. A new registration makes both last types none.
   int8_t last_received_payload_type() const;
   void set_last_received_payload_type(int8_t payload_type);
-  // True when it is the same as last time.
+  // Returns true when the type is the same as last time.
   bool ReportMediaPayloadType(uint8_t payload_type);
 
  private:

@@ -27,13 +27,13 @@ class RtpReceiver {
 
   virtual ~RtpReceiver() = default;
 
-  // 0 or -1, as the registry answers.
+  // Returns 0 or -1, as the registry answers.
   virtual int32_t RegisterReceivePayload(std::string_view name, int8_t payload_type, uint32_t frequency,
                                          uint8_t channels, uint32_t rate) = 0;
   virtual int32_t DeRegisterReceivePayload(int8_t payload_type) = 0;
 
   // `payload` is all that follows the header, with the padding. H.264 is read by RFC 6184 when
-  // `source_version` is above 9, else in the generic format. False when the packet is refused.
+  // `source_version` is above 9, else in the generic format. Returns false when the packet is refused.
   virtual bool IncomingRtpPacket(const RTPHeader& header, std::span<const uint8_t> payload,
                                  PayloadUnion specifics, bool in_order, int64_t arrival_time_ms,
                                  uint8_t source_version) = 0;
@@ -41,13 +41,13 @@ class RtpReceiver {
   virtual NACKMethod NACK() const = 0;
   virtual void SetNACKStatus(NACKMethod method) = 0;
 
-  // Of the last frame that came in order, and when it began.
+  // The timestamp of the last frame that came in order, and when it began.
   virtual uint32_t Timestamp() const = 0;
   virtual int64_t LastReceivedTimeMs() const = 0;
   virtual uint32_t SSRC() const = 0;
   virtual std::vector<uint32_t> CSRCs() const = 0;
 
-  // Video has neither: -1 and null.
+  // Video has neither: these return -1 and null.
   virtual int32_t Energy(std::span<uint8_t> energies) const = 0;
   virtual TelephoneEventHandler* GetTelephoneEventHandler() = 0;
 };

@@ -8,7 +8,7 @@ namespace VoctaRTC {
 // Unpacks the generic format, VP8 and H.264.
 class RTPReceiverVideo final : public RTPReceiverStrategy {
  public:
-  // The fixed header and the CSRCs. Returns the length.
+  // Writes the fixed header and the CSRCs. Returns the length.
   static int32_t BuildRTPheader(const VrtcRTPHeader& header, uint8_t* packet);
 
   RTPReceiverVideo(int32_t id, RtpData& data_callback) : id_(id), data_callback_(data_callback) {}

@@ -9,8 +9,8 @@ namespace VoctaRTC {
 // Keeps a list of missing packets from being asked for again before the answer can have come.
 class NackThrottle {
  public:
-  // The part of the list to ask for now: all of it once in one and a half round trips, and otherwise what is
-  // new at its end. An RTT of 0 is an unknown one.
+  // Returns the part of the list to ask for now: all of it once in one and a half round trips, and otherwise
+  // what is new at its end. An RTT of 0 is an unknown one.
   std::span<const uint16_t> Select(std::span<const uint16_t> list, uint16_t average_rtt_ms, int64_t now_ms) {
     if (list.empty()) return {};
     const int64_t wait_ms = average_rtt_ms == 0 ? 100 : 5 + 3 * average_rtt_ms / 2;

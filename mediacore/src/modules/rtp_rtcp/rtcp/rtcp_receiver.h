@@ -27,7 +27,7 @@ class RTCPReceiver {
 
   RTCPMethod Status() const { return method_; }
   int32_t SetRTCPStatus(RTCPMethod method);
-  // Our own. The intra-frame observer hears of a new main SSRC.
+  // The SSRCs are our own. The intra-frame observer hears of a new main SSRC.
   void SetSsrcs(uint32_t main_ssrc, std::set<uint32_t> registered_ssrcs);
   uint32_t RemoteSSRC() const { return remote_ssrc_; }
   int32_t SetRemoteSSRC(uint32_t ssrc);

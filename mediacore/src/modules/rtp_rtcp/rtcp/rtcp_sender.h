@@ -59,19 +59,19 @@ class RTCPSender {
   void SetStartTimestamp(uint32_t timestamp) { Set(start_timestamp_, timestamp); }
   // A negative capture time means now.
   void SetLastRtpTime(uint32_t timestamp, int64_t capture_time_ms);
-  // At most a second, either way.
+  // The delay is at most a second, either way.
   int32_t SetCameraDelay(int32_t delay_ms);
 
   // Names are cut to 255 characters.
   std::string CNAME() const { return Get(cname_); }
   int32_t SetCNAME(const char* cname);
-  // At most 15.
+  // There can be at most 15.
   int32_t AddMixedCNAME(uint32_t ssrc, const char* cname);
   int32_t RemoveMixedCNAME(uint32_t ssrc);
-  // At most 31.
+  // There can be at most 31.
   int32_t AddExternalReportBlock(uint32_t ssrc, const RTCPReportBlock* block);
   int32_t RemoveExternalReportBlock(uint32_t ssrc);
-  // Whole words of data.
+  // The data has to be whole words.
   int32_t SetApplicationSpecificData(uint8_t sub_type, uint32_t name, std::span<const uint8_t> data);
   int32_t SetRTCPVoIPMetrics(const RTCPVoIPMetric& metric) { return Set(voip_metric_, metric); }
 

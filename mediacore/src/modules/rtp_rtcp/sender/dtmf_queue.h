@@ -16,7 +16,7 @@ class DTMFqueue {
     uint8_t level = 0;
   };
 
-  // -1 when 20 wait already.
+  // Returns -1 when 20 wait already.
   int32_t AddDTMF(const Event& event) {
     std::scoped_lock hold(lock_);
     if (events_.size() >= kCapacity) return -1;

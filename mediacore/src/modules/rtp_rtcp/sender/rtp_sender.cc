@@ -9,7 +9,7 @@
 namespace VoctaRTC {
 namespace {
 
-// In the lower half, so that a stream doesn't begin with a wrap.
+// Draws from the lower half, so that a stream doesn't begin with a wrap.
 uint16_t RandomSequenceNumber() { return random_32() % 32768; }
 
 }  // namespace
@@ -61,7 +61,7 @@ void RTPSender::SetSSRC(uint32_t ssrc) {
   RandomizeSequenceNumbers();
 }
 
-// The old one stays in the database: somebody else uses it.
+// The old SSRC stays in the database: somebody else uses it.
 uint32_t RTPSender::GenerateNewSSRC() {
   std::scoped_lock hold(send_lock_);
   if (ssrc_forced_) return 0;
@@ -157,7 +157,7 @@ int32_t RTPSender::SendPayloadFrequency() const {
   return audio_ ? static_cast<int32_t>(audio_->AudioFrequency()) : kVideoPayloadTypeFrequency;
 }
 
-// Makes it the current type.
+// Makes the payload type the current one.
 int32_t RTPSender::CheckPayloadType(int8_t payload_type) {
   std::scoped_lock hold(send_lock_);
   if (payload_type < 0) {
@@ -258,7 +258,7 @@ uint16_t RTPSender::BuildRTPheader(uint8_t* packet, const RtpHeaderFields& field
   return CreateRTPHeader(packet, header);
 }
 
-// With the registered extensions.
+// Writes the header with the registered extensions.
 uint16_t RTPSender::CreateRTPHeader(uint8_t* packet, const RTPHeader& header) const {
   const size_t length = RtpUtility::WriteRtpHeader(header, packet);
   const uint16_t block_length = BuildRTPHeaderExtension(packet + length);

@@ -40,7 +40,7 @@ class RTPSender final : public RTPSenderInterface {
   // What was set here stays when sending starts and stops; the rest is chosen anew.
   void SetSendingStatus(bool sending);
   void SetSSRC(uint32_t ssrc);
-  // 0 when the SSRC was set.
+  // Returns 0 when the SSRC was set.
   uint32_t GenerateNewSSRC();
   void SetSequenceNumber(uint16_t sequence_number);
   void SetStartTimestamp(uint32_t timestamp, bool force);
@@ -52,7 +52,7 @@ class RTPSender final : public RTPSenderInterface {
   int32_t RegisterPayload(std::string_view name, int8_t payload_type, uint32_t frequency, uint8_t channels,
                           uint32_t rate);
   int32_t DeRegisterSendPayload(int8_t payload_type);
-  // Of the last frame, or -1.
+  // The payload type of the last frame, or -1.
   int8_t SendPayloadType() const;
   int32_t SendPayloadFrequency() const;
 
@@ -65,7 +65,7 @@ class RTPSender final : public RTPSenderInterface {
   // The block of the registered extensions. Both return its length, which is 0 when there is none.
   uint16_t BuildRTPHeaderExtension(uint8_t* block) const;
   uint16_t RtpHeaderExtensionTotalLength() const;
-  // 100 to 1400 bytes.
+  // `max_payload_length` is 100 to 1400 bytes.
   int32_t SetMaxPayloadLength(uint16_t max_payload_length, uint16_t packet_overhead);
 
   void SetSendingMediaStatus(bool sending) { sending_media_ = sending; }
@@ -74,7 +74,7 @@ class RTPSender final : public RTPSenderInterface {
 
   int32_t SetPacedSenderStatus(bool enable);
   bool TimeToSendPacket(uint16_t sequence_number, int64_t capture_time_ms);
-  // Only between frames. Returns the bytes that were sent.
+  // Sends only between frames. Returns the bytes that were sent.
   int32_t TimeToSendPadding(int32_t bytes);
 
   void SetStorePacketsStatus(bool enable, uint16_t number) { history_.SetStorePacketsStatus(enable, number); }
@@ -83,7 +83,7 @@ class RTPSender final : public RTPSenderInterface {
   void SetRtxPayloadType(int32_t payload_type);
   RtxStatus RTXStatus() const;
   void OnReceivedNACK(std::span<const uint16_t> sequence_numbers, uint16_t average_rtt_ms);
-  // The bytes that were sent, 0 when there is nothing to send, or -1.
+  // Returns the bytes that were sent, 0 when there is nothing to send, or -1.
   int32_t ReSendPacket(uint16_t sequence_number, uint32_t min_wait_ms);
 
   void SetTargetSendBitrate(uint32_t bps) {
@@ -214,7 +214,7 @@ class RTPSender final : public RTPSenderInterface {
   uint16_t rtx_sequence_number_ = 0;
   NackBudget nack_budget_;
 
-  // Last, since the back channel may call the video part from the moment that it exists.
+  // These come last, since the back channel may call the video part from the moment that it exists.
   const std::unique_ptr<RTPSenderAudio> audio_;
   const std::unique_ptr<RTPSenderVideo> video_;
 };

@@ -164,7 +164,7 @@ int32_t RTPSenderAudio::SendAudio(const OutgoingFrame& frame) {
   return rtp_sender_.SendToNetwork(writer.packet(), header_length, kAudioOptions);
 }
 
-// Set where speech begins or the codec changes.
+// The marker is set where speech begins or the codec changes.
 bool RTPSenderAudio::MarkerBit(FrameType frame_type, int8_t payload_type) {
   const bool changed = payload_type != last_payload_type_;
   if (std::scoped_lock hold(send_lock_);
@@ -210,7 +210,7 @@ void RTPSenderAudio::StartNextEvent(uint32_t timestamp) {
   if (feedback_) feedback_->OnPlayTelephoneEvent(id_, next->key, next->length_ms, next->level);
 }
 
-// No result when no event is on.
+// Returns nothing when no event is on.
 std::optional<int32_t> RTPSenderAudio::ContinueEvent(const OutgoingFrame& frame) {
   std::unique_lock hold(send_lock_);
   if (!event_.on) return std::nullopt;

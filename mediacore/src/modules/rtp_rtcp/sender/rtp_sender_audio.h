@@ -36,7 +36,7 @@ class RTPSenderAudio final : public DTMFqueue {
   int32_t RED(int8_t& payload_type) const;
   int32_t SetAudioLevelIndicationStatus(bool enable, uint8_t id);
   int32_t AudioLevelIndicationStatus(bool& enabled, uint8_t& id) const;
-  // 0 to 127 dB below the overload point.
+  // The level is 0 to 127 dB below the overload point.
   int32_t SetAudioLevel(uint8_t level_dbov);
 
   int32_t SendTelephoneEvent(uint8_t key, uint16_t time_ms, uint8_t level);

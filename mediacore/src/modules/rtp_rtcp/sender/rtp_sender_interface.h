@@ -52,17 +52,17 @@ class RTPSenderInterface {
   virtual ~RTPSenderInterface() = default;
 
   virtual uint32_t SSRC() const = 0;
-  // Of the last header.
+  // The timestamp of the last header.
   virtual uint32_t Timestamp() const = 0;
-  // The main stream's next one.
+  // The main stream's next number.
   virtual uint16_t SequenceNumber() const = 0;
-  // Uses up that stream's next one.
+  // Uses up that stream's next number, and returns it.
   virtual uint16_t IncrementSequenceNumber(int32_t stream_index) = 0;
 
   // Uses up a sequence number, and returns the length.
   virtual uint16_t BuildRTPheader(uint8_t* packet, const RtpHeaderFields& fields) = 0;
   virtual uint16_t RTPHeaderLength() const = 0;
-  // Of a whole packet; of what is left of it for data; of the headers below RTP.
+  // The lengths of a whole packet, of what is left of it for data, and of the headers below RTP.
   virtual uint16_t MaxPayloadLength() const = 0;
   virtual uint16_t MaxDataPayloadLength() const = 0;
   virtual uint16_t PacketOverHead() const = 0;
@@ -74,10 +74,10 @@ class RTPSenderInterface {
   // Stamps, stores and counts the packet, and sends it now or when the pacer says. Returns 0 or -1.
   virtual int32_t SendToNetwork(std::span<uint8_t> packet, size_t header_length,
                                 const SendOptions& options) = 0;
-  // As it is and at once; false only without a transport.
+  // Sends the packet as it is and at once; returns false only without a transport.
   virtual bool SendPacketToNetwork(std::span<const uint8_t> packet, const PacketPlace& place) = 0;
   virtual bool SendMessageToNetwork(uint32_t uid, std::span<const uint8_t> datagram) = 0;
-  // -1 without a pacer.
+  // Returns -1 without a pacer.
   virtual int32_t PacedSenderUpdateBitrate(int32_t target_kbps, int32_t max_padding_kbps,
                                            int32_t pad_up_to_kbps) = 0;
 };

@@ -15,7 +15,7 @@ using namespace RtpUtility;
 constexpr int32_t kPaddingStep = 32;
 constexpr int32_t kMaxPadding = 224;
 
-// Random, so that encryption has no known text; the last byte is the count.
+// The padding is random, so that encryption has no known text; its last byte is the count.
 void BuildPaddingPacket(std::span<uint8_t> packet, size_t header_length) {
   packet[0] |= kRtpPaddingBit;
   for (size_t i = header_length; i < packet.size(); i += 4) AssignUWord32ToBuffer(&packet[i], random_32());
@@ -155,7 +155,7 @@ int32_t RTPSender::ReSendPacket(uint16_t sequence_number, uint32_t min_wait_ms) 
   history_.UpdateResendTime(sequence_number);
   total_bitrate_.Update(packet.size());
   ++packets_sent_;
-  // The history has given it up, so it can't wait for the pacer.
+  // The history has given the packet up, so it can't wait for the pacer.
   return SendPacketToNetwork(packet, stored->place) ? static_cast<int32_t>(packet.size()) : -1;
 }
 
@@ -191,7 +191,7 @@ bool RTPSender::SendPaddingAccordingToBitrate(const OutgoingFrame& frame) {
   const int64_t current_bps = total_bitrate_.BitrateNow();
   const int64_t missing_bits = target_bps - current_bps;
   if (missing_bits <= 0) return true;
-  // At the start one frame's share of it; later all, up to 200 ms of the target.
+  // Sends one frame's share of what is missing at the start, and later all of it, up to 200 ms of the target.
   const int64_t bits = current_bps == 0 ? missing_bits / 30 : std::min(missing_bits, target_bps / 5);
   const auto bytes = static_cast<int32_t>(bits / 8);
 
@@ -228,7 +228,7 @@ int32_t RTPSender::SendPadData(const Padding& padding, int32_t bytes) {
   return sent;
 }
 
-// 0 while the padding has to wait for the frame's end.
+// Returns 0 while the padding has to wait for the frame's end.
 uint16_t RTPSender::BuildPaddingHeader(uint8_t* packet, const Padding& padding) {
   std::scoped_lock hold(send_lock_);
   if (padding.paced && !last_packet_marker_bit_) return 0;

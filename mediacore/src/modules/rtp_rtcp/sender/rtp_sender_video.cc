@@ -92,7 +92,7 @@ void RTPSenderVideo::SendEvp(const OutgoingFrame& frame) {
   }
 }
 
-// The pacer finds it again by the RTP sender's SSRC and sequence number.
+// The pacer finds the packet again by the RTP sender's SSRC and sequence number.
 void RTPSenderVideo::SendPacedEvpPacket(std::span<uint8_t> packet, const OutgoingFrame& frame,
                                         const PacketPlace& place) {
   RtpHeaderFields fields = HeaderFields(frame, place.packet_index == 0);

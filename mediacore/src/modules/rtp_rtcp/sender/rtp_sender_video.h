@@ -13,7 +13,7 @@
 
 namespace VoctaRTC {
 
-// No payload format needs any.
+// No payload format needs such information.
 class VideoCodecInformation;
 
 // Turns video frames into packets: evp packets in the FEC mode, otherwise VP8 or the generic format, with
@@ -29,7 +29,7 @@ class RTPSenderVideo final : public IBcSender {
   ~RTPSenderVideo() override;
 
   int32_t SendVideo(RtpVideoCodecTypes codec_type, const OutgoingFrame& frame);
-  // The full intra request of RFC 2032, among the RTP packets.
+  // Sends the full intra request of RFC 2032, among the RTP packets.
   int32_t SendRTPIntraRequest();
   // Returns the length, whatever the transport says.
   int Send(uint32_t uid, std::span<const uint8_t> datagram) override;
@@ -39,7 +39,7 @@ class RTPSenderVideo final : public IBcSender {
   VideoCodecInformation* CodecInformationVideo() const { return nullptr; }
   void SetMaxConfiguredBitrateVideo(uint32_t bitrate) { max_bitrate_ = bitrate; }
   uint32_t MaxConfiguredBitrateVideo() const { return max_bitrate_; }
-  // Bits of RetransmissionMode.
+  // The settings are bits of RetransmissionMode.
   int32_t SelectiveRetransmissions() const { return retransmission_settings_; }
   int32_t SetSelectiveRetransmissions(uint8_t settings);
   int32_t SetPacedSenderStatus(bool enable);
@@ -48,7 +48,7 @@ class RTPSenderVideo final : public IBcSender {
   int32_t SetGenericFECStatus(bool enable, uint8_t red_payload_type, uint8_t fec_payload_type);
   int32_t GenericFECStatus(bool& enabled, uint8_t& red_payload_type, uint8_t& fec_payload_type) const;
   int32_t SetFecParameters(const FecProtectionParams& delta, const FecProtectionParams& key);
-  // What a media packet has to leave free.
+  // The bytes that a media packet has to leave free.
   uint16_t FECPacketOverhead() const;
 
   void ProcessBitrate();

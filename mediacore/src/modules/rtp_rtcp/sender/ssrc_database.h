@@ -12,7 +12,8 @@ class SSRCDatabase {
  public:
   enum CountOperation { kRelease = 0, kAddRef = 1, kAddRefNoCreate = 2 };
 
-  // The one database, which lives while it has references. Null when there is none after the operation.
+  // The one database, which lives while it has references. Returns null when there is none after the
+  // operation.
   static SSRCDatabase* StaticInstance(CountOperation operation);
   static void ReturnSSRCDatabase() { StaticInstance(kRelease); }
 
@@ -22,7 +23,7 @@ class SSRCDatabase {
   using Reference = std::unique_ptr<SSRCDatabase, Returner>;
   static Reference GetSSRCDatabase() { return Reference(StaticInstance(kAddRef)); }
 
-  // A random one that isn't in use, and neither 0 nor 0xFFFFFFFF.
+  // Returns a random SSRC that isn't in use, and neither 0 nor 0xFFFFFFFF.
   uint32_t CreateSSRC();
   void RegisterSSRC(uint32_t ssrc);
   void ReturnSSRC(uint32_t ssrc);

@@ -89,7 +89,8 @@ bool FecReceiverImpl::AddFec(const RTPHeader& header, std::span<const uint8_t> b
 
 int32_t FecReceiverImpl::ProcessReceivedFec() {
   std::unique_lock hold(lock_);
-  // Taken out first: neither a callback that comes back in nor a refusal may have a packet delivered again.
+  // The packets are taken out first: neither a callback that comes back in nor a refusal may have a packet
+  // delivered again.
   auto received = std::exchange(received_packets_, {});
   bool accepted = true;
   for (const auto& packet : received) {

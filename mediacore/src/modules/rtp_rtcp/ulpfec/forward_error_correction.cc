@@ -44,7 +44,7 @@ uint16_t MaskBitOf(const Packet& packet, std::span<const Packet> group) {
   return SequenceNumber(packet) - SequenceNumber(group.front());
 }
 
-// From a bit for each packet to a bit for each sequence number: zeros for gaps, and nothing after 48.
+// Turns a bit for each packet into a bit for each sequence number: zeros for gaps, and nothing after 48.
 uint64_t InsertZerosInBitMasks(std::span<const Packet> media, uint64_t mask) {
   uint64_t widened = 0;
   for (size_t i = 0; i < media.size(); ++i) {
@@ -238,7 +238,7 @@ void ForwardErrorCorrection::AttemptRecover(RecoveredPacketList& recovered) {
   }
 }
 
-// Null when the length that comes out is more than was protected.
+// Returns null when the length that comes out is more than was protected.
 ForwardErrorCorrection::PacketRef ForwardErrorCorrection::RecoverPacket(const FecPacket& fec,
                                                                         uint16_t seq_num) {
   const auto packet = Packet::Create();

@@ -23,14 +23,14 @@ class ForwardErrorCorrection {
   // A whole RTP packet, or an FEC packet from its FEC header on.
   class Packet {
    public:
-    // One that the decoder's lists can share; the last Release deletes it. Others aren't counted.
+    // Makes a packet that the decoder's lists can share; the last Release deletes it. Others aren't counted.
     static boost::intrusive_ptr<Packet> Create() { return new Packet; }
     // Both return the new count.
     int32_t AddRef() const { return ++references_; }
     int32_t Release() const;
 
     std::span<const uint8_t> bytes() const { return std::span(data).first(length); }
-    // False when they don't fit.
+    // Returns false when they don't fit.
     bool Append(std::span<const uint8_t> more);
 
     size_t length = 0;

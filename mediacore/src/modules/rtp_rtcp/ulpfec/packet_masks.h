@@ -18,7 +18,7 @@ class PacketMaskTable {
   // Groups of more than 12 packets get the random type.
   PacketMaskTable(FecMaskType type, int media_packets) : type_(media_packets <= 12 ? type : kFecMaskRandom) {}
 
-  // For 1 <= m <= k.
+  // The masks of m FEC packets for k media packets, where 1 <= m <= k.
   PacketMasks Masks(int k, int m) const;
   // Up to half of the masks cover only the first packets; the others cover all.
   PacketMasks UnequalMasks(int k, int m, int important_packets) const;

@@ -39,11 +39,11 @@ class ProducerFec {
 
   // The parameters count from the next group on.
   void SetFecParameters(const FecProtectionParams& params, int important_packets);
-  // 0, or -1 when the group can't be protected.
+  // Returns 0, or -1 when the group can't be protected.
   int32_t AddRtpPacketAndGenerateFec(std::span<const uint8_t> packet);
 
   bool FecAvailable() const { return !pending_fec_packets_.empty(); }
-  // Behind the header of the group's last media packet.
+  // Puts the next FEC packet behind the header of the group's last media packet.
   std::optional<RedPacket> GetFecPacket(uint8_t red_payload_type, uint8_t fec_payload_type,
                                         uint16_t sequence_number, size_t header_length);
 

@@ -17,7 +17,7 @@
 + (NSString*)deviceUniqueIdForIndex:(NSUInteger)index;
 + (NSString*)deviceNameForUniqueId:(NSString*)uniqueId;
 
-// Of the camera that was started last.
+// The rotation is that of the camera that was started last.
 + (void)setCaptureRotation:(VoctaRTC::VideoCaptureRotation)rotation;
 + (VoctaRTC::VideoCaptureRotation)getCaptureRotation;
 

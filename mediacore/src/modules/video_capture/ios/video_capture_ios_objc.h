@@ -18,7 +18,7 @@
   int _framRotation;
   BOOL _hasFailed;
 }
-// Nil once it has stopped.
+// The session is nil once it has stopped.
 @property(retain) AVCaptureSession* captureSession;
 // A VideoCaptureRotation.
 @property int frameRotation;
@@ -27,7 +27,7 @@
 
 + (dispatch_queue_t)captureQueue;
 
-// Nil while another one captures. The owner must outlive the last frame: stop, and wait for the queue.
+// Gives nil while another one captures. The owner must outlive the last frame: stop, and wait for the queue.
 - (instancetype)initWithOwner:(VoctaRTC::VideoCaptureImpl*)owner captureId:(int)captureId;
 - (BOOL)setCaptureDeviceByUniqueId:(NSString*)uniqueId;
 - (BOOL)startCaptureWithCapability:(const VoctaRTC::VideoCaptureCapability*)capability;

@@ -35,7 +35,7 @@ struct Preset {
   NSString* name;
 };
 
-// The largest of which the request reaches the width or the height, and which the camera has.
+// Returns the largest preset of which the request reaches the width or the height, and which the camera has.
 Preset ChoosePreset(AVCaptureSession* session, const VideoCaptureCapability& request) {
   for (const Preset& preset :
        {Preset{1280, 720, AVCaptureSessionPreset1280x720}, Preset{640, 480, AVCaptureSessionPreset640x480}}) {
@@ -45,7 +45,7 @@ Preset ChoosePreset(AVCaptureSession* session, const VideoCaptureCapability& req
   return {352, 288, AVCaptureSessionPreset352x288};
 }
 
-// To the fastest range that isn't above `max_rate`, unless the first is faster than that one.
+// Sets the camera to the fastest range that isn't above `max_rate`, unless the first is faster than that one.
 void FixFrameRate(AVCaptureDevice* device, int max_rate) {
   NSArray* const ranges = device.activeFormat.videoSupportedFrameRateRanges;
   AVFrameRateRange* best = [ranges firstObject];

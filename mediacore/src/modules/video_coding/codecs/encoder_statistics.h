@@ -25,7 +25,7 @@ struct EncoderStatistics {
     stats->average_max_bandwidth_kbps = max_bandwidth_sum / counts.encoded_frames;
   }
 
-  // For each frame that was steered by the receivers' reports.
+  // Called for each frame that was steered by the receivers' reports.
   void AddFeedback(const ReceiverFeedback& receivers, int32_t round_trip_ms, int32_t loss_percent,
                    int32_t fec_level, int32_t send_kbps) {
     counts.max_rtt_ms = std::max(counts.max_rtt_ms, round_trip_ms);

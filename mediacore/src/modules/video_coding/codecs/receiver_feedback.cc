@@ -7,7 +7,7 @@ namespace VoctaRTC {
 namespace {
 
 constexpr size_t kMaxGoodFramesOfAReport = 32;
-// By the stream that the receiver has asked for: the high one, the low one.
+// The limits by the stream that the receiver has asked for: the high one, the low one.
 constexpr int64_t kSilenceLimitMs[] = {8000, 4000};
 constexpr int64_t kUnconnectedSilenceLimitMs = 1000;
 constexpr int32_t kWeakestFecLevel = 3;
@@ -169,7 +169,7 @@ std::optional<ReceiverFeedback::Bandwidth> ReceiverFeedback::TakeBandwidth(int32
   return bandwidth;
 }
 
-// The rate of the best receiver, with the protection that the worst needs.
+// Combines the rate of the best receiver with the protection that the worst needs.
 ReceiverFeedback::Bandwidth ReceiverFeedback::CheckBandwidth(int32_t pixels, bool delay_spike) {
   Bandwidth result;
   for (auto& [uid, receiver] : receivers_) {

@@ -68,17 +68,17 @@ class ReceiverFeedback {
   PictureReports TakePictureReports();
   // An IntraRequest. Two seconds' worth of bad pictures in a row are one too.
   int32_t TakeIntraRequest(double frame_rate);
-  // Nothing unless there is a new network report or a `delay_spike`. Only a receiver that gave the reason
-  // decides anew: with each of the others' reports its rate would grow on an old one.
+  // Returns nothing unless there is a new network report or a `delay_spike`. Only a receiver that gave the
+  // reason decides anew: with each of the others' reports its rate would grow on an old one.
   std::optional<Bandwidth> TakeBandwidth(int32_t pixels, bool delay_spike);
 
-  // Whether they are all merely far away, and not behind a full line.
+  // Whether the receivers are all merely far away, and not behind a full line.
   bool AreFar() const;
   // Whether the next picture had better be left out, as the only receiver's line is still busy with earlier
   // ones. In a group the reports may be late for good, behind the others' pictures.
   bool HoldsPictureBack() const;
 
-  // Confirmed since ClearGoodFrames.
+  // The frames confirmed since ClearGoodFrames.
   std::span<const uint32_t> good_frames() const { return good_frames_; }
   void ClearGoodFrames() { good_frames_.clear(); }
   bool Confirms(uint32_t frame) const { return std::ranges::find(good_frames_, frame) != good_frames_.end(); }
@@ -93,7 +93,7 @@ class ReceiverFeedback {
   int32_t fec_mode() const { return fec_mode_; }
   int32_t fec_interval_ms() const { return fec_interval_ms_; }
   void SetMaxBandwidthSend(uint32_t rate);
-  // The largest of the active receivers'.
+  // The largest value of the active receivers.
   uint32_t GetEstMaxVideoBandwidth() const { return Largest(&BcManager::GetEstMaxVideoBandwidth); }
 
  private:

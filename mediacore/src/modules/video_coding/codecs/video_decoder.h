@@ -34,7 +34,7 @@ class VideoDecoder {
   virtual int32_t Reset() = 0;
   virtual int32_t SetCodecConfigParameters(const uint8_t* buffer, int32_t size) { return kCodecError; }
 
-  // A decoder in the same state, or null when it can't be copied.
+  // Returns a decoder in the same state, or null when it can't be copied.
   virtual std::unique_ptr<VideoDecoder> Copy() { return nullptr; }
 
   // The remote user whose stream it decodes.
@@ -44,7 +44,7 @@ class VideoDecoder {
   // Delivers the pictures that it still holds.
   virtual void FlushRemainmingFrames() {}
 
-  // Of the latest frame.
+  // Returns the time that the latest frame took.
   virtual int32_t GetDecodeTimeMs() { return 0; }
   virtual int32_t GetDecodeQp() { return 0; }
 };

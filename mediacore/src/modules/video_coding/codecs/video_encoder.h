@@ -57,7 +57,7 @@ class VideoEncoder {
   virtual void StartVideoFile(const char* path) {}
   virtual void StopVideoFile() {}
 
-  // The back channel of one receiver. The manager stays the caller's.
+  // Takes the back channel of one receiver. The manager stays the caller's.
   virtual void RegisterBcManager(uint32_t stream, BcManager* manager) {}
   virtual void DeRegisterBcManager() {}
   virtual void DeRegisterBcManager(uint32_t stream) {}

@@ -41,7 +41,7 @@ class VCMDecodingState {
   bool StaysInSync(const VCMSessionInfo& frame) const;
   bool ContinuesBaseLayer(const VCMSessionInfo& frame) const;
   bool HasPictureIds(const VCMSessionInfo& frame) const;
-  // 0 or less where the sender doesn't number its frames, or began anew.
+  // Returns 0 or less where the sender doesn't number its frames, or began anew.
   int32_t StepTo(const VCMFrameBuffer& frame) const;
   bool PictureIdFollows(const VCMSessionInfo& frame) const;
   bool SequenceNumberFollows(const VCMSessionInfo& frame) const;
@@ -52,7 +52,7 @@ class VCMDecodingState {
   uint32_t timestamp_ = 0;
   uint32_t key_frame_timestamp_ = 0;
   uint32_t frame_number_ = 0;  // of H.264; always 0 where the sender doesn't tell
-  // -1: none.
+  // -1 is none.
   int32_t picture_id_ = -1;
   int32_t temporal_id_ = -1;
   int32_t tl0_pic_id_ = -1;

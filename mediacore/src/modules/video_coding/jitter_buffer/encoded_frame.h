@@ -27,7 +27,7 @@ class VCMEncodedFrame {
   void set_payload_type(uint8_t payload_type) { payload_type_ = payload_type; }
   void SetRenderTime(int64_t render_time_ms) { render_time_ms_ = render_time_ms; }
 
-  // Its buffer is this frame's.
+  // The image's buffer is this frame's.
   EncodedImage Image() const;
   uint32_t TimeStamp() const { return image_.timestamp; }
   uint32_t Length() const { return image_.length; }

@@ -58,7 +58,7 @@ class VCMFrameBuffer : public VCMEncodedFrame {
   int32_t GetNackCount() const { return nack_count_; }
   bool IsRetransmitted() const { return nack_count_ > 0; }
 
-  // -1 before the first packet.
+  // Returns -1 before the first packet.
   int64_t LatestPacketTimeMs() const { return latest_packet_ms_; }
 
  private:

@@ -17,7 +17,7 @@ class FramePool {
 
   explicit FramePool(int32_t trace_id);
 
-  // A slot that was reset; null when all are in use.
+  // Returns a slot that was reset, or null when all are in use.
   FrameSlot Take();
   // Ignores null.
   void Return(FrameSlot slot);
@@ -34,7 +34,7 @@ class FrameList {
   explicit FrameList(FramePool& pool) : pool_(pool) {}
 
   void Insert(FrameSlot frame);
-  // Null when there is none.
+  // Returns null when there is none.
   VCMFrameBuffer* Find(uint32_t timestamp) const;
   FrameSlot Extract(uint32_t timestamp);
   void DropFront();

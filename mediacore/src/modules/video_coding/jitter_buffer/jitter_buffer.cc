@@ -124,7 +124,7 @@ FrameSlot VCMJitterBuffer::ExtractFrame(uint32_t timestamp) {
   return frame ? std::move(frame) : decodable_.Extract(timestamp);
 }
 
-// False when frames had to go for it, and none of those that are left is a key frame.
+// Returns false when frames had to go for it, and none of those that are left is a key frame.
 bool VCMJitterBuffer::TakeNewFrame(FrameSlot* frame) {
   *frame = pool_.Take();
   if (*frame) return true;

@@ -64,26 +64,28 @@ class VCMJitterBuffer {
   // `retransmitted` is set for a frame that can now be decoded: whether any of its packets was missed before.
   VCMFrameBufferEnum InsertPacket(const VCMPacket& packet, bool* retransmitted);
 
-  // Of the oldest frame that can be decoded, when that is complete or becomes so in time.
+  // Returns the timestamp of the oldest frame that can be decoded, when that is complete or becomes so in
+  // time.
   std::optional<uint32_t> NextCompleteTimestamp(uint32_t max_wait_ms);
-  // The same for an incomplete frame, where errors are allowed and a later frame has begun to arrive.
+  // Does the same for an incomplete frame, where errors are allowed and a later frame has begun to arrive.
   std::optional<uint32_t> NextMaybeIncompleteTimestamp();
-  // Of the oldest complete frame that needs nothing more: the next one, or a later key frame.
+  // Returns the timestamp of the oldest complete frame that needs nothing more: the next one, or a later key
+  // frame.
   std::optional<uint32_t> NextIntactTimestamp() const;
-  // False when decoding can only go on with errors.
+  // Returns false when decoding can only go on with errors.
   bool CompleteSequenceWithNextFrame();
-  // The frame, ready for the decoder, or null. Older frames are of no use afterwards. Give it back with
-  // ReleaseFrame.
+  // Returns the frame, ready for the decoder, or null. Older frames are of no use afterwards. Give it back
+  // with ReleaseFrame.
   FrameSlot ExtractAndSetDecode(uint32_t timestamp);
   void ReleaseFrame(FrameSlot frame);
-  // Of a frame that was taken, in ms; -1 when it isn't known.
+  // Returns when the last packet of a frame that was taken came, in ms; -1 when it isn't known.
   static int64_t LastPacketTime(const VCMFrameBuffer& frame, bool* retransmitted);
   uint32_t LastDecodedTimestamp() const;
 
   void SetNackMode(const NackMode& mode);
   bool nack_enabled() const;
   void SetNackSettings(const NackLimits& limits);
-  // The missing sequence numbers, oldest first.
+  // Returns the missing sequence numbers, oldest first.
   std::vector<uint16_t> GetNackList(bool* request_key_frame);
 
   void SetDecodeErrorMode(VCMDecodeErrorMode mode);
@@ -91,17 +93,17 @@ class VCMJitterBuffer {
   void UpdateRtt(uint32_t rtt_ms);
 
   uint32_t EstimatedJitterMs();
-  // Of complete frames.
+  // Counts the complete frames.
   VCMFrameCount FrameStatistics() const;
   IncomingRates::Rates IncomingRateStatistics();
   uint32_t num_discarded_packets() const;
-  // Of the frames that can be decoded.
+  // Returns the first and the last timestamp of the frames that can be decoded.
   TimestampRange RenderBufferSize();
 
  private:
   static constexpr uint32_t kDefaultRttMs = 200;
 
-  // All but the frames.
+  // All that the buffer holds but the frames.
   struct State {
     JitterSampler jitter;
     bool running = false;
@@ -131,7 +133,7 @@ class VCMJitterBuffer {
   VCMFrameBufferEnum FileFrame(FrameSlot frame);
   VCMFrameBufferEnum FileDecodableFrame(FrameSlot frame);
   void CountFrame(const VCMFrameBuffer& frame);
-  // Whether it continues what was decoded, or what will be before it; the decoder is woken then.
+  // Whether the frame continues what was decoded, or what will be before it; the decoder is woken then.
   bool IsContinuous(const VCMFrameBuffer& frame) const;
   void FindAndInsertContinuousFrames(const VCMFrameBuffer& new_frame);
   bool OldestFrameIsComplete() const;

@@ -14,7 +14,8 @@ VCMNaluCompleteness Completeness(bool first, bool last) {
   return last ? kNaluEnd : kNaluIncomplete;
 }
 
-// Hands `take` the pieces that make up the unpacked packet. False when an aggregation packet is malformed.
+// Hands `take` the pieces that make up the unpacked packet. Returns false when an aggregation packet is
+// malformed.
 template <typename Take>
 bool ForEachPiece(const VCMPacket& packet, Take take) {
   const auto take_unit = [&](Bytes unit) {

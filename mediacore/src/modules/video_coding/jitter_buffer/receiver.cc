@@ -119,7 +119,7 @@ FrameSlot VCMReceiver::FrameForDecodingEx(uint16_t max_wait_ms) {
   return TakeFrame(timestamp, *render_time_ms);
 }
 
-// None when the stream's timing has changed beyond belief; everything then starts over.
+// Returns none when the stream's timing has changed beyond belief; everything then starts over.
 std::optional<int64_t> VCMReceiver::PlanRenderTime(uint32_t timestamp) {
   timing_.SetJitterDelay(jitter_buffer_.EstimatedJitterMs());
   timing_.UpdateCurrentDelay(timestamp);

@@ -11,7 +11,7 @@
 
 namespace VoctaRTC {
 
-// Of the dual receiver; the master is always receiving.
+// The state of the dual receiver; the master is always receiving.
 enum VCMReceiverState : int32_t { kReceiving = 0, kPassive = 1, kWaitForPrimaryDecode = 2 };
 
 enum VCMNackStatus : int32_t { kNackOk = 0, kNackNeedMoreMemory = 1, kNackKeyFrameRequest = 2 };
@@ -25,17 +25,17 @@ class VCMReceiver {
 
   // Empties or starts the jitter buffer.
   void Reset();
-  // The same; a dual receiver also switches NACK off.
+  // Does the same; a dual receiver also switches NACK off.
   void Initialize();
 
-  // kVcmOk, kVcmFlushIndicator or kVcmJitterBufferError.
+  // Returns kVcmOk, kVcmFlushIndicator or kVcmJitterBufferError.
   int32_t InsertPacket(const VCMPacket& packet);
 
-  // The next frame with its render time, or null. After a gap, or without `render_timing`, it is held until
-  // it must be decoded. `dual` may be null.
+  // Returns the next frame with its render time, or null. After a gap, or without `render_timing`, it is held
+  // until it must be decoded. `dual` may be null.
   FrameSlot FrameForDecoding(uint16_t max_wait_ms, bool render_timing, VCMReceiver* dual);
-  // Complete frames only, from 50 ms before they are due; it sleeps that long over an earlier one. A frame
-  // after a gap is due later: what is missing may be sent again.
+  // Gives complete frames only, from 50 ms before they are due; it sleeps that long over an earlier one. A
+  // frame after a gap is due later: what is missing may be sent again.
   FrameSlot FrameForDecodingEx(uint16_t max_wait_ms);
   void ReleaseFrame(FrameSlot frame) { jitter_buffer_.ReleaseFrame(std::move(frame)); }
 
@@ -47,18 +47,19 @@ class VCMReceiver {
   void UpdateRtt(uint32_t rtt_ms) { jitter_buffer_.UpdateRtt(rtt_ms); }
   void SetDecodeErrorMode(VCMDecodeErrorMode mode) { jitter_buffer_.SetDecodeErrorMode(mode); }
   VCMDecodeErrorMode DecodeErrorMode() const { return jitter_buffer_.decode_error_mode(); }
-  // Widens the bound beyond which a frame's render time counts as an error. 0, or -1 outside 0 to 10000.
+  // Widens the bound beyond which a frame's render time counts as an error. Returns 0, or -1 outside 0 to
+  // 10000.
   int32_t SetMinReceiverDelay(int32_t delay_ms);
 
   IncomingRates::Rates ReceiveStatistics() { return jitter_buffer_.IncomingRateStatistics(); }
   VCMFrameCount ReceivedFrameCount() const { return jitter_buffer_.FrameStatistics(); }
   uint32_t DiscardedPackets() const { return jitter_buffer_.num_discarded_packets(); }
-  // From the first to the last frame that waits for the decoder.
+  // The time from the first to the last frame that waits for the decoder.
   int32_t RenderBufferSizeMs();
 
   VCMReceiverState State() const { return state_; }
   void UpdateState(VCMReceiverState state) { state_ = state; }
-  // From a frame that the master hands to its decoder.
+  // Takes the state from a frame that the master hands to its decoder.
   void UpdateState(const VCMEncodedFrame& frame);
   // Whether `dual_frame` is this receiver's latest; `dual` then only waits for the next good frame.
   bool DualDecoderCaughtUp(const VCMEncodedFrame& dual_frame, VCMReceiver& dual) const;

@@ -114,7 +114,7 @@ bool VCMSessionInfo::FollowsPredecessor(size_t index) const {
          packets_[index].sequence_number == static_cast<uint16_t>(packets_[index - 1].sequence_number + 1);
 }
 
-// One past the last packet of the NAL unit that the packet at `index` is part of.
+// Returns one past the last packet of the NAL unit that the packet at `index` is part of.
 size_t VCMSessionInfo::EndOfNalu(size_t index) const {
   if (EndsNalu(packets_[index].completeness)) return index + 1;
   for (++index; index < packets_.size(); ++index) {

@@ -27,7 +27,7 @@ class VCMSessionInfo {
 
   // Returns the bytes added, or a Refusal. `buffer` has room for the packet's UnpackedSize.
   int32_t InsertPacket(const VCMPacket& packet, uint8_t* buffer, const DecodePolicy& policy);
-  // Padding, which only takes up a sequence number.
+  // Takes a packet of padding, which only uses up a sequence number.
   void InformOfEmptyPacket(uint16_t sequence_number);
 
   // Cuts out what follows a gap within a NAL unit; returns the bytes removed.
@@ -45,7 +45,7 @@ class VCMSessionInfo {
   size_t NumPackets() const { return packets_.size(); }
   uint32_t SessionLength() const { return facts_.length; }
 
-  // From the VP8 header of the first packet; -1 or false without one.
+  // These come from the VP8 header of the first packet, and are -1 or false without one.
   int32_t PictureId() const { return Vp8().picture_id; }
   int32_t TemporalId() const { return Vp8().temporal_idx == kNoTemporalIdx ? -1 : Vp8().temporal_idx; }
   int32_t Tl0PicId() const { return Vp8().tl0_pic_idx; }

@@ -16,7 +16,7 @@ class VCMContentMetricsProcessing {
 
   // Both stay valid as long as this object.
   const VideoContentMetrics* LongTermAvgData() const { return &long_term_; }
-  // Motion and the first spatial error only; null without a frame since the last reset.
+  // Gives motion and the first spatial error only; returns null without a frame since the last reset.
   const VideoContentMetrics* ShortTermAvgData();
 
  private:

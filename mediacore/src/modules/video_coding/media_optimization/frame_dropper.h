@@ -19,7 +19,7 @@ class FrameDropper {
   void SetRates(float kbps, float incoming_frame_rate);
 
   void Fill(uint32_t bytes, bool delta_frame);
-  // Once for each captured frame, before DropFrame.
+  // Called once for each captured frame, before DropFrame.
   void Leak(uint32_t input_frame_rate);
   bool DropFrame();
 
@@ -48,7 +48,7 @@ class FrameDropper {
 
   VCMExpFilter drop_ratio_{0.9f};
   bool drop_next_ = false;
-  // In the cycle of frames that are dropped and frames that are kept, which begins with a drop.
+  // The place in the cycle of frames that are dropped and frames that are kept, which begins with a drop.
   int32_t cycle_position_ = 0;
 };
 

@@ -21,9 +21,9 @@ class VCMLossProtectionLogic {
   void Reset(int64_t now_ms);
   void Release() { method_.reset(); }
 
-  // True when a new method was made.
+  // Returns true when a new method was made.
   bool SetMethod(VCMProtectionMethodEnum type);
-  // False when none was selected; one of another type stays.
+  // Returns false when none was selected; one of another type stays.
   bool RemoveMethod(VCMProtectionMethodEnum type);
   VCMProtectionMethod* SelectedMethod() const { return method_.get(); }
   VCMProtectionMethodEnum SelectedType() const { return method_ ? method_->Type() : kNoProtection; }
@@ -45,7 +45,7 @@ class VCMLossProtectionLogic {
   // The loss that the method protects against.
   void UpdateFilteredLossPr(uint8_t loss) { parameters_.loss_probability = loss / 255.0f; }
 
-  // Lets the method compute anew; false without one.
+  // Lets the method compute anew; returns false without one.
   bool UpdateMethod();
   float RequiredBitRate() const { return method_ ? method_->RequiredBitRate() : 0; }
 

@@ -40,8 +40,8 @@ class MediaOptimization {
   // Returns the bitrate that is left for the encoder.
   uint32_t SetTargetRates(uint32_t target_bps, uint8_t fraction_lost, uint32_t rtt_ms);
 
-  // For each captured frame, in this order. Null metrics switch the choice of size and frame rate off, until
-  // its callback is registered again.
+  // Called for each captured frame, in this order. Null metrics switch the choice of size and frame rate off,
+  // until its callback is registered again.
   void UpdateIncomingFrameRate();
   bool DropFrame();
   void UpdateContentData(const VideoContentMetrics* metrics);

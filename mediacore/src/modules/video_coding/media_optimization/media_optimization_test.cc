@@ -20,7 +20,7 @@ class MediaOptimizationTest : public testing::Test,
     optimization_.RegisterProtectionCallback(this);
   }
 
-  // At 15 a second. Returns how many were not dropped.
+  // Offers 15 frames a second. Returns how many were not dropped.
   int Offer(int frames, uint32_t bytes, const VideoContentMetrics* metrics = nullptr) {
     int kept = 0;
     for (int i = 0; i < frames; ++i) {

@@ -19,10 +19,10 @@ class VCMQmMethod {
   // `metrics` may be null, and must otherwise live as long as it is in use.
   void UpdateContent(const VideoContentMetrics* metrics) { metrics_ = metrics; }
   void ResetQM();
-  // 3 x the level of motion + that of texture.
+  // Returns 3 x the level of motion + that of texture.
   uint8_t ComputeContentClass();
 
-  // The type with the nearest number of pixels.
+  // Returns the type with the nearest number of pixels.
   static ImageType GetImageType(int32_t width, int32_t height);
   static RateLevel FrameRateLevel(float frame_rate);
 

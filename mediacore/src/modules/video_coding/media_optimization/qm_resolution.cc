@@ -16,7 +16,7 @@ constexpr float kTemporalFactor[] = {1, 1.5f, 2};     // by TemporalAction
 
 constexpr float kFrameRateFac[] = {0.5f, 0.7f, 0.85f, 1};                     // by RateLevel
 constexpr float kMaxRateQm[] = {0, 50, 125, 200, 280, 400, 700, 1000, 1500};  // by ImageType
-// By content class.
+// The factors by content class.
 constexpr float kScaleTransRateQm[] = {0.4f, 0.5f, 0.4f, 0.6f, 0.6f, 0.6f, 0.5f, 0.5f, 0.5f};
 
 constexpr Qm::Action kNone;

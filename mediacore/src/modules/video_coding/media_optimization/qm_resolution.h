@@ -24,7 +24,7 @@ struct VCMResolutionScale {
 // steps in reverse order when it allows. Rates are in kbit/s.
 class VCMQmResolution final : public VCMQmMethod {
  public:
-  // By the share of the pixels, and of the frames, that stay.
+  // Actions are named by the share of the pixels, and of the frames, that stay.
   enum SpatialAction { kKeepSize, kHalfPixels, kQuarterPixels };
   enum TemporalAction { kKeepRate, kTwoThirdsRate, kHalfRate };
   struct Action {
@@ -34,19 +34,19 @@ class VCMQmResolution final : public VCMQmMethod {
     bool operator==(const Action&) const = default;
   };
 
-  // With the native size and frame rate. 0, or kVcmParameterError when one of them is 0.
+  // Begins with the native size and frame rate. Returns 0, or kVcmParameterError when one of them is 0.
   int32_t Initialize(float target_kbps, float frame_rate, uint16_t width, uint16_t height, int32_t layers);
   void Reset() override;
   // Begins a new period of observation.
   void ResetRates();
 
-  // What the encoder runs with, after a decision.
+  // Takes what the encoder runs with after a decision.
   void UpdateCodecParameters(float frame_rate, uint16_t width, uint16_t height);
   void UpdateEncodedSize(uint32_t bytes, FrameType type);
-  // About once a second.
+  // Called about once a second.
   void UpdateRates(float target_kbps, float sent_kbps, float incoming_frame_rate, uint8_t fraction_lost);
 
-  // 0, or kVcmUninitialized.
+  // Returns 0, or kVcmUninitialized.
   int32_t SelectResolution(VCMResolutionScale* decision);
 
  private:

@@ -16,7 +16,8 @@ inline constexpr uint8_t kH264PayloadType = 107;
 bool HardwareEncodingAllowed();
 bool HardwareDecodingAllowed();
 
-// Null for any type but VP8 and H.264. The codec's hardware flag chooses between the two H.264 codecs.
+// Both return null for any type but VP8 and H.264. The codec's hardware flag chooses between the two H.264
+// codecs.
 std::unique_ptr<VideoEncoder> CreateBuiltInEncoder(const VideoCodec& codec);
 std::unique_ptr<VideoDecoder> CreateBuiltInDecoder(const VideoCodec& codec);
 

@@ -148,7 +148,7 @@ bool VCMCodecDataBase::DeregisterExternalDecoder(uint8_t payload_type) {
   return true;
 }
 
-// Its owner may delete it next, even if its receive codec has gone before.
+// The decoder's owner may delete it next, even if its receive codec has gone before.
 void VCMCodecDataBase::StopUsingExternalDecoder(uint8_t payload_type) {
   const auto external = external_decoders_.find(payload_type);
   if (external == external_decoders_.end() || !decoder_) return;

@@ -21,11 +21,11 @@ class VCMCodecDataBase {
   // Keeps the encoder where it can. When a new one fails, there is none.
   bool SetSendCodec(const VideoCodec& codec, int32_t cores, int32_t max_payload_size,
                     VCMEncodedFrameCallback& callback);
-  // Both null without an encoder.
+  // Both return null without an encoder.
   const VideoCodec* SendCodec() const { return encoder_ ? &send_codec_ : nullptr; }
   VCMGenericEncoder* GetEncoder() const { return encoder_.get(); }
 
-  // There is room for one.
+  // There is room for one external encoder.
   void RegisterExternalEncoder(VideoEncoder& encoder, uint8_t payload_type, bool internal_source);
   bool DeregisterExternalEncoder(uint8_t payload_type);
   // Also holds for later encoders.
@@ -42,15 +42,16 @@ class VCMCodecDataBase {
   // The payload type's receive codec goes too.
   bool DeregisterExternalDecoder(uint8_t payload_type);
 
-  // Replaces the decoder when the payload type changes; 0 is that in use. Null when there is none for it.
+  // Replaces the decoder when the payload type changes; 0 stands for the one in use. Returns null when there
+  // is no decoder for it.
   VCMGenericDecoder* GetDecoder(uint8_t payload_type, VCMDecodedFrameCallback& callback);
-  // Both null without a decoder.
+  // Both return null without a decoder.
   VCMGenericDecoder* CurrentDecoder() const { return decoder_.get(); }
   const VideoCodec* ReceiveCodec() const { return decoder_ ? &receive_codec_ : nullptr; }
   // Whether the decoder may get its frames before they are due.
   bool SupportsRenderScheduling() const;
 
-  // Null when there is no decoder, or it can't be copied.
+  // Returns null when there is no decoder, or it can't be copied.
   std::unique_ptr<VCMGenericDecoder> CreateDecoderCopy() const {
     return decoder_ ? decoder_->Copy() : nullptr;
   }

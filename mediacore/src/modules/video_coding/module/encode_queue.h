@@ -38,7 +38,7 @@ class EncodeQueue {
 
   void StartEncodeThread();
   void StopEncodeThread();
-  // False when there is none.
+  // Returns false when there is none.
   bool EncodeNextFrame();
 
   const int32_t id_;

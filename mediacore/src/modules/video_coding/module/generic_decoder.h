@@ -17,7 +17,7 @@ class VCMDecodedFrameCallback final : public DecodedImageCallback {
  public:
   VCMDecodedFrameCallback(VCMTiming& timing, Clock& clock) : timing_(timing), clock_(clock) {}
 
-  // -1 for a picture of a frame that isn't known, or no longer.
+  // Returns -1 for a picture of a frame that isn't known, or no longer.
   int32_t Decoded(uint32_t uid, I420VideoFrame& frame) override;
   int32_t ReceivedDecodedReferenceFrame(uint64_t picture_id) override;
   int32_t ReceivedDecodedFrame(uint64_t picture_id) override;
@@ -49,10 +49,10 @@ class VCMGenericDecoder {
   VCMGenericDecoder(int32_t id, VideoDecoder& external) : id_(id), decoder_(external), external_(true) {}
   ~VCMGenericDecoder() { decoder_.Release(); }
 
-  // Without its callback; null when the decoder can't be copied.
+  // Makes a copy without the callback; returns null when the decoder can't be copied.
   std::unique_ptr<VCMGenericDecoder> Copy() const;
 
-  // Needed before Decode.
+  // Must be called before Decode.
   int32_t RegisterDecodeCompleteCallback(VCMDecodedFrameCallback& callback);
   // Tells the decoder only of a change.
   void RegisterBcManager(BcManager* manager);

@@ -24,7 +24,7 @@ class VCMGenericEncoder {
 
   int32_t Encode(const I420VideoFrame& frame, const CodecSpecificInfo* info,
                  const std::vector<VideoFrameType>& frame_types);
-  // From an encoder with an internal source.
+  // Asks an encoder with an internal source for a frame.
   int32_t RequestFrame(const std::vector<VideoFrameType>& frame_types);
 
   int32_t SetRates(uint32_t bps, uint32_t frame_rate);
@@ -46,7 +46,7 @@ class VCMGenericEncoder {
   uint32_t frame_rate_ = 0;
   int32_t pixels_ = 640 * 360;
   uint32_t max_kbps_ = 600;
-  // Since the last statistics.
+  // The largest since the last statistics.
   int32_t max_rtt_ms_ = 0;
   int32_t max_loss_percent_ = 0;
 };

@@ -20,7 +20,7 @@ class VCMProcessTimer {
   }
   void Processed() { latest_ms_ = clock_.TimeInMilliseconds(); }
 
-  // True, and the next period begins, when the work is due.
+  // Returns true and begins the next period when the work is due.
   bool TakeTurn() {
     if (TimeUntilProcess() > 0) return false;
     Processed();

@@ -222,7 +222,7 @@ int32_t VideoReceiver::RequestKeyFrame() {
   return AskEncoder([&](VCMFrameTypeCallback& callback) { return callback.RequestKeyFrame(uid_); });
 }
 
-// For the picture after the last one that was decoded.
+// The indication is for the picture after the last one that was decoded.
 int32_t VideoReceiver::RequestSliceLossIndication() {
   const uint64_t picture_id = decoded_callback_.LastReceivedPictureID() + 1;
   TraceEvent(TracePhase::kInstant, "RequestSLI", {{"picture_id", static_cast<int64_t>(picture_id)}});

@@ -124,7 +124,7 @@ void VideoSender::RegisterTransportCallback(VCMPacketizationCallback* callback) 
   encoded_frame_callback_.SetTransportCallback(callback);
 }
 
-// One that is taken away may be deleted next, so that can't wait for the next send codec.
+// A callback that is taken away may be deleted next, so that can't wait for the next send codec.
 void VideoSender::RegisterVideoFileCallback(VCMVideoFileCallback* callback) {
   std::scoped_lock hold(lock_);
   file_callback_ = callback;

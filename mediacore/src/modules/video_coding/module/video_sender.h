@@ -77,7 +77,7 @@ class VideoSender {
   int32_t failed_encodes_ = 0;
   std::unique_ptr<FILE, decltype(&std::fclose)> debug_recording_{nullptr, std::fclose};
 
-  // For the next send codec.
+  // These are kept for the next send codec.
   uint32_t max_bps_ = 0;
   std::optional<uint32_t> fec_level_;
   VCMVideoFileCallback* file_callback_ = nullptr;

@@ -62,7 +62,8 @@ struct VCMFrameCount {
 // Takes each encoded frame, on the encoder's thread.
 class VCMPacketizationCallback {
  public:
-  // `video_header` may be null. `stream` is 0 for the main stream, 1 for the low one. Negative on failure.
+  // `video_header` may be null. `stream` is 0 for the main stream, 1 for the low one. Returns a negative
+  // value on failure.
   virtual int32_t SendData(FrameType frame_type, uint8_t payload_type, uint32_t timestamp,
                            int64_t capture_time_ms, const uint8_t* payload, uint32_t payload_size,
                            const RTPFragmentationHeader& fragmentation, const RTPVideoHeader* video_header,

@@ -7,10 +7,10 @@ namespace VoctaRTC {
 // Sees the encoded frames, to record them.
 class VCMVideoFileCallback {
  public:
-  // Before it is decoded. `timestamp` is the time of arrival at 90 kHz.
+  // Called before the frame is decoded. `timestamp` is the time of arrival at 90 kHz.
   virtual void OnReceivedVideoFrame(uint32_t timestamp, uint8_t payload_type, const uint8_t* data,
                                     uint32_t length, uint32_t frame_number) = 0;
-  // The main stream only.
+  // Called for the main stream only.
   virtual void OnSentVideoFrame(uint32_t timestamp, uint8_t payload_type, const uint8_t* data,
                                 uint32_t length) = 0;
   virtual ~VCMVideoFileCallback() = default;

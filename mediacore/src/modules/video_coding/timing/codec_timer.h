@@ -23,7 +23,7 @@ class VCMCodecTimer {
     return time_ms;
   }
 
-  // Never negative.
+  // The time is never negative.
   int32_t RequiredDecodeTimeMs() const { return required_ms_; }
 
  private:

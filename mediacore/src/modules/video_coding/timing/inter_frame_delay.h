@@ -10,7 +10,7 @@ class VCMInterFrameDelay {
  public:
   void Reset() { *this = {}; }
 
-  // In ms; 0 for the first frame, and none for one that is older than the previous.
+  // Returns the difference in ms; 0 for the first frame, and none for one that is older than the previous.
   std::optional<int64_t> CalculateDelay(uint32_t timestamp, int64_t arrival_ms) {
     int64_t delay_ms = 0;
     if (previous_arrival_ms_) {
@@ -24,7 +24,7 @@ class VCMInterFrameDelay {
     return delay_ms;
   }
 
-  // Between the last two frames.
+  // The time between the last two frames.
   uint32_t CurrentTimeStampDiffMs() const { return timestamp_diff_ms_; }
 
  private:

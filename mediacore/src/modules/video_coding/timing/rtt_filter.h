@@ -23,7 +23,7 @@ class VCMRttFilter {
     int count = 0;
   };
 
-  // True when `sample` completed the evidence; the statistics then start again from it.
+  // Returns true when `sample` completed the evidence; the statistics then start again from it.
   bool Collect(Evidence& evidence, uint32_t sample);
 
   int32_t trace_id_;

@@ -11,7 +11,7 @@ namespace {
 constexpr int64_t kMaxSilenceMs = 10000;
 constexpr int kStartupUpdates = 2;
 
-// Of the detection of a changed delay, in ticks.
+// The limits of the detection of a changed delay, in ticks.
 constexpr double kMaxResidual = 7000;
 constexpr double kUsualResidual = 6600;
 constexpr double kAlarmSum = 60000;

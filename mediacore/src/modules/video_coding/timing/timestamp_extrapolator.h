@@ -18,7 +18,7 @@ class VCMTimestampExtrapolator {
   void Reset();
   // Starts over after ten seconds without an update.
   void Update(int64_t now_ms, uint32_t timestamp, bool trace);
-  // In ms; -1 before the first update.
+  // Returns the time in ms; -1 before the first update.
   int64_t ExtrapolateLocalTime(uint32_t timestamp) const;
 
  private:

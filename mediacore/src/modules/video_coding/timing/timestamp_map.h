@@ -19,7 +19,7 @@ class VCMTimestampMap {
   void Reset() { add_ = pop_ = 0; }
   bool IsEmpty() const { return add_ == pop_; }
 
-  // 0, or -1 when the oldest entry had to go.
+  // Returns 0, or -1 when the oldest entry had to go.
   int32_t Add(uint32_t timestamp, const VCMFrameInformation& information) {
     ring_[add_] = {.timestamp = timestamp, .information = information};
     add_ = Next(add_);

@@ -43,7 +43,7 @@ class VCMTiming {
   void UpdateCurrentDelay(int64_t render_time, int64_t decode_start);
 
   void StopDecodeTimer(uint32_t timestamp, int64_t decode_start, int64_t now);
-  // The arrival of a whole frame.
+  // Notes the arrival of a whole frame.
   void IncomingTimestamp(uint32_t timestamp, int64_t now);
 
   int64_t RenderTimeMs(uint32_t timestamp, int64_t now) const;

@@ -16,7 +16,7 @@ class ExternalVideoRenderHelper final : public VideoRenderCallback,
       : owner_(owner), mirrored_(mirrored) {}
   ~ExternalVideoRenderHelper() override;
 
-  // Before the first frame. The renderer is released with this object.
+  // Called before the first frame. The renderer is released with this object.
   void Adopt(vocta::media::ExternalVideoRenderer* renderer) { renderer_ = renderer; }
   void SetRenderRotation(int degrees) { render_rotation_ = degrees; }
 

@@ -36,14 +36,15 @@ class VideoRenderExternalImpl final : public PlatformVideoRenderer {
   int32_t GetGraphicsMemory(uint64_t& total, uint64_t& available) override;
   int32_t GetScreenResolution(uint32_t& width, uint32_t& height) override { return -1; }
   int32_t SetRenderOverflowMode(StreamId stream_id, int mode) override { return 0; }
-  // For the first stream; the engine gives a module only one.
+  // Turns the first stream; the engine gives a module only one.
   int32_t SetRotateInfo(int video_rotation, int render_rotation) override;
 
  private:
   void LogError(const char* text) const;
 
   const bool full_screen_;
-  // Not under the lock: the application may report its view's end while a renderer is being released.
+  // The id isn't under the lock: the application may report its view's end while a renderer is being
+  // released.
   std::atomic<int32_t> id_;
   std::atomic<void*> window_;
 

@@ -12,7 +12,7 @@
   NSOpenGLContext* _nsOpenGLContext;  // the superclass owns it
   std::atomic<bool> _hasNewDrawable;
 }
-// Keeps AppKit from changing the drawable while a picture is put on the screen. Nil in full screen.
+// Keeps AppKit from changing the drawable while a picture is put on the screen. It is nil in full screen.
 @property(retain) NSRecursiveLock* glRenderLock;
 
 // After initWithFrame:, these give the view a new context.

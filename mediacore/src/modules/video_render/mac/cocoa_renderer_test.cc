@@ -187,8 +187,8 @@ TEST_F(CocoaRenderer, HoldsItsViewAndLeavesItsChildForTheNext) {
   EXPECT_EQ(Corners(view.read()), "|rg||bw|");
 }
 
-// Whoever makes one may own the call's sockets: the 200 ms that a view needs to get in its place are the
-// renderer's own. A busy machine may hold up some, but not all.
+// Whoever makes a renderer may own the call's sockets: the 200 ms that a view needs to get in its place are
+// the renderer's own. A busy machine may hold up some, but not all.
 TEST_F(CocoaRenderer, HoldsNobodyUp) {
   const View view(64, 64);
   std::list<VideoRenderMacCocoaImpl> renderers;

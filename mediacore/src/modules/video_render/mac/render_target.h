@@ -12,7 +12,7 @@ namespace VoctaRTC {
 
 // What an OpenGL renderer shares with its channels.
 struct RenderTarget {
-  // -1 x -1 without a view.
+  // Returns -1 x -1 without a view.
   PixelSize ViewSize() const {
     if (!view.get()) return {-1, -1};
     const NSSize size = [view.get() frame].size;
@@ -22,7 +22,7 @@ struct RenderTarget {
   std::atomic<int32_t> trace_id = 0;
   std::atomic<int> rotation = 0;  // degrees; that of the last frame, unless set since
 
-  // For the view, the context, every OpenGL call, and all of the renderer's and the channels' own state.
+  // Guards the view, the context, every OpenGL call, and all of the renderer's and the channels' own state.
   std::mutex context_lock;
   ScopedNSObject<CocoaRenderView> view;
   ScopedNSObject<NSOpenGLContext> context;

@@ -17,24 +17,24 @@ class VideoChannelNSOpenGL final : public VideoRenderCallback {
  public:
   VideoChannelNSOpenGL(RenderTarget& target, const RenderRect& rect) : target_(target), rect_(rect) {}
 
-  // For the stream's thread. They take the context lock.
+  // These are for the stream's thread, and take the context lock.
   int32_t RenderFrame(StreamId stream_id, I420VideoFrame& frame) override;
   bool CheckViewSizeChanged(int& width, int& height) override;
 
-  // For the renderer, which holds the lock.
+  // These are for the renderer, which holds the lock.
   const RenderRect& rect() const { return rect_; }
   void SetRenderMode(int mode) { render_mode_ = mode; }
   void SetRotateInfo(int rotation) { rotation_ = rotation; }
-  // The window's size, before each drawing.
+  // Takes the window's size before each drawing.
   void UpdateStretchSize(int height, int width) { stretch_size_ = {width, height}; }
   // Whether a frame has come since the last drawing.
   bool IsUpdated() const { return buffer_updated_; }
 
-  // The same, with the context current.
+  // These are for the renderer too, which has made the context current.
   void RenderOffScreenBuffer();
-  // When the context is new. The frame may be the last for long.
+  // Called when the context is new. The frame may be the last for long.
   void UploadEarlyFrame();
-  // Before the channel ends or gets another context. The next frame makes a new texture.
+  // Called before the channel ends or gets another context. The next frame makes a new texture.
   void DeleteTexture();
 
  private:

@@ -17,7 +17,7 @@ void ReleaseObject(void* object) {
   }
 }
 
-// When the library is loaded: an application may bind a view before there is any engine.
+// This runs when the library is loaded: an application may bind a view before there is any engine.
 [[maybe_unused]] const bool kViewsAreCounted = [] {
   SetPlatformObjectHooks({RetainObject, ReleaseObject});
   return true;
@@ -42,7 +42,7 @@ NSArray* RenderViewsIn(NSView* container) {
   return found;
 }
 
-// On the main thread.
+// Called on the main thread.
 void InsertChild(NSView* container, CocoaRenderView* child, int32_t trace_id) {
   for (NSView* other in RenderViewsIn(container)) [other removeFromSuperview];
   [container addSubview:child];
@@ -51,7 +51,7 @@ void InsertChild(NSView* container, CocoaRenderView* child, int32_t trace_id) {
   [child setAutoresizingMask:NSViewWidthSizable | NSViewHeightSizable];
 }
 
-// The one that the container has, or a new one that it will have soon.
+// Returns the child that the container has, or a new one that it will have soon.
 CocoaRenderView* ChildOf(NSView* container, int32_t trace_id) {
   CocoaRenderView* const existing = [RenderViewsIn(container) firstObject];
   Trace::Add(kTraceInfo, kTraceVideoRenderer, trace_id, "%s",

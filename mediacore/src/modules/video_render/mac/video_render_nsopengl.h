@@ -22,7 +22,7 @@ class VideoRenderNSOpenGL {
   // In full screen the view moves into a window of its own for as long as this lives.
   VideoRenderNSOpenGL(CocoaRenderView* view, bool full_screen, int32_t id);
   ~VideoRenderNSOpenGL();
-  // For a view that no renderer has.
+  // Empties a view that no renderer has.
   static void Empty(CocoaRenderView* view);
 
   int32_t Init();
@@ -30,7 +30,7 @@ class VideoRenderNSOpenGL {
   void ChangeWindow(CocoaRenderView* view);
   void ChangeUniqueID(int32_t id) { target_.trace_id = id; }
 
-  // Null when there is one with that id. A lower z-order lies on top.
+  // Returns null when there is a channel with that id. A lower z-order lies on top.
   VideoChannelNSOpenGL* CreateNSGLChannel(StreamId channel, uint32_t z_order, const RenderRect& rect);
   int32_t DeleteNSGLChannel(StreamId channel);
   int32_t SetRenderOverflowMode(StreamId channel, int mode);
@@ -55,7 +55,7 @@ class VideoRenderNSOpenGL {
   bool StartUpdates();
   bool ScreenUpdateProcess();
 
-  // Under the context lock.
+  // Called under the context lock.
   void SetView(CocoaRenderView* view);
   void CreateMixingContext();
   void setRenderTargetWindow();
@@ -64,7 +64,7 @@ class VideoRenderNSOpenGL {
   void DeleteTextures();
   PixelSize WindowSize() const;
 
-  // With the context current too.
+  // Called under that lock, with the context current.
   void configureNSOpenGLEngine();
   void RenderOffScreenBuffers();
   void DisplayBuffers();

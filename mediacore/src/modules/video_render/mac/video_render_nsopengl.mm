@@ -196,7 +196,7 @@ int32_t VideoRenderNSOpenGL::StartRender() {
   return -1;
 }
 
-// Not under the context lock, which the thread needs to finish its round.
+// Doesn't hold the context lock, which the thread needs to finish its round.
 int32_t VideoRenderNSOpenGL::StopRender() {
   update_thread_->SetNotAlive();
   update_event_->Set();

@@ -16,7 +16,7 @@ namespace VoctaRTC {
 class AVDecoder : public VideoDecoder {
  public:
   int32_t InitDecode(const VideoCodec* codec, int32_t cores) override;
-  // `info` brings the sender's number of the frame. kCodecError for a picture that isn't delivered.
+  // `info` brings the sender's number of the frame. Returns kCodecError for a picture that isn't delivered.
   int32_t Decode(const EncodedImage& image, bool missing_frames, const RTPFragmentationHeader* fragmentation,
                  const CodecSpecificInfo* info, int64_t render_time_ms) override;
   int32_t RegisterDecodeCompleteCallback(DecodedImageCallback* callback) override;
@@ -27,7 +27,7 @@ class AVDecoder : public VideoDecoder {
   void RegisterBcManager(BcManager* manager) override {
     manager_ = manager ? manager : BcManager::Instance();
   }
-  // Since the previous call.
+  // Returns the time spent since the previous call.
   int32_t GetDecodeTimeMs() override;
   int32_t GetDecodeQp() override { return parser_.GetQp(); }
 

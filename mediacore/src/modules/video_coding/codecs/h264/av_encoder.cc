@@ -121,7 +121,7 @@ int32_t AVEncoder::EncodeMainStream(const I420VideoFrame& frame, bool key_frame_
   const int64_t now_ms = TickTime::Milliseconds();
   const bool steered = g_tv_fec;
   const int32_t encoded_pixels = main_.image.encoded_width * main_.image.encoded_height;
-  // The first picture is one anyway.
+  // The first picture is a key frame anyway.
   if (!steered && key_frame_requested && main_.Get(kAvcPictureType) != kAvcNoPicture) {
     main_.Set(kAvcRequestKeyFrame, 0);
   }
@@ -157,7 +157,7 @@ int32_t AVEncoder::EncodeLowStream(const I420VideoFrame& frame) {
   return length < 0 ? kCodecError : kCodecOk;
 }
 
-// For a picture as wide as the current rung.
+// Takes a picture as wide as the current rung.
 int32_t AVEncoder::FollowLadder(const I420VideoFrame& frame) {
   if (frame.height() != CurrentRung(main_.config).height) return kCodecError;
   if (frame.width() != main_.Get(kAvcWidth)) {

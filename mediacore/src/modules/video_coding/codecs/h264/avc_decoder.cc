@@ -58,7 +58,7 @@ int AVCDecoder_DecodeOneFrame(AvcDecoder* handle, std::span<const uint8_t> acces
   std::copy(access_unit.begin(), access_unit.end(), handle->packet->data);
   const int sent = avcodec_send_packet(handle->context, handle->packet);
   av_packet_unref(handle->packet);
-  // Also after a failure: a picture left behind would later pass for another.
+  // Takes the picture also after a failure: one left behind would later pass for another.
   const int received = avcodec_receive_frame(handle->context, handle->frame);
   if (sent < 0) return -1;
   if (received < 0) return received == AVERROR(EAGAIN) ? 0 : -1;

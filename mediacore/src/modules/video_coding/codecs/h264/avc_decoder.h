@@ -30,11 +30,11 @@ struct AvcDecoderReleaser {
 };
 using AvcDecoderHandle = std::unique_ptr<AvcDecoder, AvcDecoderReleaser>;
 
-// 1, or 0 and an empty handle.
+// Returns 1, or 0 and an empty handle.
 int AVCDecoder_Init(AvcDecoderHandle* handle);
 
-// 1 with a picture, 0 without, -1 for an error. Pictures above kMaxDecodedPixels, and others than 8-bit
-// 4:2:0, are errors.
+// Returns 1 with a picture, 0 without, -1 for an error. Pictures above kMaxDecodedPixels, and others than
+// 8-bit 4:2:0, are errors.
 int AVCDecoder_DecodeOneFrame(AvcDecoder* handle, std::span<const uint8_t> access_unit, image_d_t* out);
 
 // Whether the stream's pictures come out later than they go in, as with B pictures.

@@ -16,9 +16,9 @@ namespace VoctaRTC {
 // references is confirmed, or all receivers have fallen silent. Rates are in kbit/s.
 class H264FeedbackSteering {
  public:
-  // A new stream, unconnected. The receivers stay.
+  // Begins a new stream, unconnected. The receivers stay.
   void Start(const VideoCodec& codec, int32_t low_stream_max_rate, int32_t low_stream_rate);
-  // Before each picture: unless a report has set a rate, picks one to start with.
+  // Called before each picture: unless a report has set a rate, picks one to start with.
   void EnsureStartRate(int32_t pixels);
   void ForceQuickEncKeyFrame(bool on);
 

@@ -15,10 +15,10 @@ struct LowStreamFormat {
 
 inline constexpr int32_t kLowStreamFrameRate = 5;
 
-// For a main stream of that size, outside the evp mode.
+// Chooses the format for a main stream of that size, outside the evp mode.
 LowStreamFormat ChooseLowStreamFormat(int32_t width, int32_t height);
 
-// `low` gets the picture at this size, its times and its rotation. False when it can't be scaled.
+// `low` gets the picture at this size, its times and its rotation. Returns false when it can't be scaled.
 bool ScaleToLowStream(const I420VideoFrame& frame, int32_t width, int32_t height, I420VideoFrame* low);
 
 }  // namespace VoctaRTC

@@ -29,7 +29,7 @@ void BuildLadder(int32_t width, int32_t height, config_t* config) {
   UpdateBitrateRange(config);
 }
 
-// Scaled from 200 kbit/s for 640 x 360 at 15 pictures a second.
+// The range is scaled from 200 kbit/s for 640 x 360 at 15 pictures a second.
 void UpdateBitrateRange(config_t* config) {
   for (config_t::Rung& rung : config->ladder) {
     const double area = 1.0 * rung.width * rung.height / 640 / 360;

@@ -8,7 +8,7 @@
 // current rung, within the three that begin at the base. The bitrate moves the base.
 namespace VoctaRTC {
 
-// Down to sides of 50 pixels, with thresholds for the configuration's frame rate.
+// Lists the sizes down to sides of 50 pixels, with thresholds for the configuration's frame rate.
 void BuildLadder(int32_t width, int32_t height, config_t* config);
 void UpdateBitrateRange(config_t* config);
 
@@ -18,7 +18,7 @@ const config_t::Rung& CurrentRung(const config_t& config);
 // Returns the ResolutionRequest that they hint at.
 int32_t MoveLadderBase(int32_t fast_kbps, int32_t slow_kbps, int32_t qp, config_t* config);
 
-// Follows a ResolutionRequest by one rung. False when there is none to go to.
+// Follows a ResolutionRequest by one rung. Returns false when there is none to go to.
 bool StepLadder(int32_t request, config_t* config);
 
 }  // namespace VoctaRTC

@@ -35,9 +35,9 @@ class Receiver : private DecodedImageCallback {
  public:
   explicit Receiver(std::unique_ptr<VideoDecoder> decoder);
 
-  // The decoder's result.
+  // Returns the decoder's result.
   int32_t Feed(const Frame& frame);
-  // The picture that it delivers, if any.
+  // Returns the picture that it delivers, if any.
   std::optional<pictures::Picture> Decode(const Frame& frame);
 
   BcManager manager{0};
@@ -51,7 +51,7 @@ class Receiver : private DecodedImageCallback {
   bool delivered_ = false;
 };
 
-// As if they had come from a receiver.
+// These report as a receiver would.
 void ReportPicture(BcManager& manager, uint32_t number, bool good);
 void ReportNetwork(BcManager& manager, int kbps, double loss);
 

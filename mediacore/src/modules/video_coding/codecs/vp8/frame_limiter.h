@@ -26,7 +26,7 @@ class FrameLimiter {
     return false;
   }
 
-  // For each picture that is coded.
+  // Called for each picture that is coded.
   void update_frame_time(int64_t now_ms, double frame_rate) {
     recent_.push_front({.time_ms = now_ms, .interval_ms = IntervalMs(frame_rate)});
     if (recent_.size() > kMaxEntries) recent_.pop_back();

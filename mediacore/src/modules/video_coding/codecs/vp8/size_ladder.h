@@ -28,12 +28,13 @@ class SizeLadder {
     }
   }
 
-  // Not for the largest size, nor for one that isn't of the ladder.
+  // False for the largest size, and for one that isn't of the ladder.
   bool CanGrow(int width, int height) const {
     return std::any_of(rungs_.begin() + 1, rungs_.end(),
                        [&](const Size& rung) { return rung.width == width && rung.height == height; });
   }
-  // `step` rungs up from the one of this width, within the ends. None when either rung doesn't exist.
+  // Goes `step` rungs up from the one of this width, within the ends. Returns none when either rung doesn't
+  // exist.
   std::optional<Size> Step(int width, int step) const {
     const auto current = std::ranges::find(rungs_, width, &Size::width);
     if (step == 0 || current == rungs_.end()) return std::nullopt;

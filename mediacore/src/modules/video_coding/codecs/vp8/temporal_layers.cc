@@ -38,7 +38,7 @@ constexpr ReferenceCode kCodes[] = {
     /* 12 */ {kUpdateLast},
 };
 
-// By the number of layers less one. The layer ids repeat after 2 ^ (layers - 1) frames.
+// The patterns by the number of layers less one. The layer ids repeat after 2 ^ (layers - 1) frames.
 struct Pattern {
   std::array<uint8_t, 8> layer_ids;
   size_t length;

@@ -22,9 +22,9 @@ class TemporalLayers {
 
   // Steps to the next frame, and returns what libvpx may reference and update for it.
   virtual int EncodeFlags(uint32_t timestamp) = 0;
-  // False for more than four layers.
+  // Returns false for more than four layers.
   virtual bool ConfigureBitrates(int kbps, int max_kbps, int frame_rate, vpx_codec_enc_cfg_t* config) = 0;
-  // For the frame just coded; `base_layer_sync` is a key frame.
+  // Describes the frame just coded; `base_layer_sync` is a key frame.
   virtual void PopulateCodecSpecific(bool base_layer_sync, CodecSpecificInfoVP8* info,
                                      uint32_t timestamp) = 0;
   virtual void FrameEncoded(uint32_t bytes, uint32_t timestamp) {}

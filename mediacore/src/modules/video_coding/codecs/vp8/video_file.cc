@@ -9,7 +9,7 @@
 namespace VoctaRTC::vp8 {
 namespace {
 
-// Takes the digits off the end of `text`, and one character before them. 0 without a number.
+// Takes the digits off the end of `text`, and one character before them. Returns 0 without a number.
 int TakeLastNumber(std::string_view& text) {
   const size_t start = text.find_last_not_of("0123456789") + 1;
   int number = 0;

@@ -18,9 +18,9 @@ class VideoFile {
   void Stop();
   bool reading() const { return file_.is_open(); }
 
-  // The middle of the top of the next picture, at this size; valid until the next call. At the end of the
-  // file it tells `listener`, which may be null, and begins again. Null, and reading ends, when the pictures
-  // are smaller than that or there is no whole one.
+  // Returns the middle of the top of the next picture, at this size; valid until the next call. At the end of
+  // the file it tells `listener`, which may be null, and begins again. Returns null, and stops reading, when
+  // the pictures are smaller than that or there is no whole one.
   const I420VideoFrame* Next(int width, int height, VideoQualityListener* listener);
 
  private:

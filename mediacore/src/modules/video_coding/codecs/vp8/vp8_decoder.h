@@ -20,14 +20,14 @@ class VP8DecoderImpl final : public VP8Decoder {
   int32_t RegisterDecodeCompleteCallback(DecodedImageCallback* callback) override;
   int32_t Release() override;
   int32_t Reset() override;
-  // Of a plain stream, after a key frame.
+  // Only works for a plain stream, after a key frame.
   std::unique_ptr<VideoDecoder> Copy() override;
 
   void SetUid(uint32_t uid) override { uid_ = uid; }
   void RegisterBcManager(BcManager* manager) override {
     bc_manager_ = manager ? manager : BcManager::Instance();
   }
-  // Summed since it was last asked for.
+  // The time is summed since it was last asked for.
   int32_t GetDecodeTimeMs() override;
 
   // Gives libvpx each fragment, and then an empty frame as the end. Decode takes frames whole instead.
@@ -53,7 +53,7 @@ class VP8DecoderImpl final : public VP8Decoder {
   int32_t decode_time_ms_ = 0;
   I420VideoFrame picture_;
 
-  // For Copy.
+  // Kept for Copy.
   std::vector<uint8_t> last_key_frame_;
   int width_ = 0;
   int height_ = 0;

@@ -20,8 +20,8 @@ class VP8EncoderImpl final : public VP8Encoder {
  public:
   // Also forgets the receivers' managers.
   int32_t InitEncode(const VideoCodec* codec, int32_t cores, uint32_t max_payload_size) override;
-  // kCodecError for any picture that gives no frame, but kCodecFrameHeldBack for the very first one of the
-  // feedback mode.
+  // Returns kCodecError for any picture that gives no frame, but kCodecFrameHeldBack for the very first one
+  // of the feedback mode.
   int32_t Encode(const I420VideoFrame& frame, const CodecSpecificInfo* info,
                  const std::vector<VideoFrameType>* frame_types) override;
   int32_t RegisterEncodeCompleteCallback(EncodedImageCallback* callback) override;
@@ -83,7 +83,7 @@ class VP8EncoderImpl final : public VP8Encoder {
   bool ever_started_ = false;  // the feedback mode got past its first picture
 
   VideoCodec codec_;         // its size follows the pictures
-  uint32_t frame_rate_ = 1;  // at which they come
+  uint32_t frame_rate_ = 1;  // of the pictures that come
   int32_t cores_ = 1;
   vpx_codec_enc_cfg_t config_ = {};
   std::unique_ptr<TemporalLayers> temporal_layers_;
@@ -92,7 +92,7 @@ class VP8EncoderImpl final : public VP8Encoder {
   uint16_t picture_id_ = 0;
   uint32_t plain_frame_number_ = 0;
 
-  // In the feedback mode.
+  // These are used in the feedback mode.
   std::optional<vp8::VP8FeedbackSteering> steering_;
   vp8::SizeLadder ladder_;
   std::optional<vp8::EncoderCore> low_;  // opened with its first picture

@@ -69,7 +69,7 @@ std::optional<VP8FeedbackSteering::Decision> VP8FeedbackSteering::Prepare(const 
                                .handshake = !connected_}};
 }
 
-// True when a receiver needs a key frame.
+// Returns true when a receiver needs a key frame.
 bool VP8FeedbackSteering::TakeReports(int pixels, int64_t now_ms) {
   const int32_t reporting = receivers_.CheckBcmActiveStatus(now_ms, connected_);
   const ReceiverFeedback::PictureReports reports = receivers_.TakePictureReports();

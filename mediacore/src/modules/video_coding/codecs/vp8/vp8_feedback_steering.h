@@ -27,12 +27,12 @@ class VP8FeedbackSteering {
   // Leaves room for parity in the last known send rate.
   void ApplyFecLevel(int level);
 
-  // None holds the picture back. The first one always is.
+  // Returns none to hold the picture back, as it always does with the first one.
   std::optional<Decision> Prepare(const EncoderPool& pool, bool key_frame_requested, int pixels,
                                   int64_t now_ms);
-  // When the main stream has coded it; `frame` is null after a failure.
+  // Called when the main stream has coded the picture; `frame` is null after a failure.
   void OnCoded(const EncoderCore::Frame* frame, int64_t now_ms);
-  // After either: tells the transport the send rate, if there is news.
+  // Called after either: tells the transport the send rate, if there is news.
   void PublishSendRate();
 
   // Whether any picture but the first was offered.
@@ -71,9 +71,9 @@ class VP8FeedbackSteering {
   std::optional<int64_t> window_start_ms_;
   int frames_in_window_ = 0;
   int good_in_window_ = 0;
-  // Of the last window. The frame rate is held unless this is 0. It begins as if all had been good: a line
-  // that is too narrow for the first pictures may never fill a window, and more pictures would only lengthen
-  // the queue.
+  // The share of good frames in the last window. The frame rate is held unless this is 0. It begins as if all
+  // had been good: a line that is too narrow for the first pictures may never fill a window, and more
+  // pictures would only lengthen the queue.
   int good_percent_ = 100;
 
   int video_kbps_;   // of delta frames

@@ -106,14 +106,14 @@ int AvcEncoder::Set(int code, int value, const PictureFeedback* block) {
   };
   const auto before = parameter_sets();
   SetX264Parameter(code, value, live);
-  // Only a key frame brings receivers new ones.
+  // Only a key frame brings receivers new parameter sets.
   if (parameter_sets() != before && last_plan_.i_type != kAvcNoPicture) planner_.key_frame_request = true;
   live.param->i_fps_num = frame_rate_.fps_numerator();
   x264_encoder_apply_live(x264_);
   return 0;
 }
 
-// False for one of these codes that can't be taken.
+// Returns false for one of these codes that can't be taken.
 bool AvcEncoder::SetFeedbackParameter(int code, int value, const PictureFeedback* block) {
   const bool allowed = parameters_.usage == kUsageFeedback;
   switch (code) {

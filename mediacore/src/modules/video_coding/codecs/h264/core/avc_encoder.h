@@ -7,9 +7,9 @@
 #include "modules/video_coding/codecs/h264/core/avc_config.h"
 #include "modules/video_coding/codecs/h264/core/long_term_control.h"
 
-// One H.264 stream from our x264: each call gives the access unit of its own picture. One thread at a time. The
-// handle that the AVCEncoder_ operations take is an AvcEncoder. AVEncoder sits on them, with a stream for each
-// size that it sends.
+// One H.264 stream from our x264: each call gives the access unit of its own picture. One thread at a time.
+// The handle that the AVCEncoder_ operations take is an AvcEncoder. AVEncoder sits on them, with a stream for
+// each size that it sends.
 //
 // A stream has three counters. The picture number counts what reaches x264, dropped pictures too; the
 // reference SEI and the receivers' reports use it. frame_num counts reference pictures. The picture order
@@ -77,21 +77,21 @@ struct AvcEncoderReleaser {
 using AvcEncoderHandle = std::unique_ptr<AvcEncoder, AvcEncoderReleaser>;
 
 // The three ways to open return 0, or -1 and leave `handle` empty. The bitrate is 128 kbit/s until it is set.
-// At the size of the ladder's first rung, which becomes the current one.
+// Opens at the size of the ladder's first rung, which becomes the current one.
 int AVCEncoder_Init(AvcEncoderHandle* handle, config_t* config);
-// With the SPS id that `config` has, or now gets, for this width.
+// Opens with the SPS id that `config` has, or now gets, for this width.
 int AVCEncoder_Init_Resize(AvcEncoderHandle* handle, config_t* config, int width, int height);
-// With parameters that the caller has prepared: see avc_parameters.h.
+// Opens with parameters that the caller has prepared: see avc_parameters.h.
 int AVCEncoder_Open(AvcEncoderHandle* handle, const AvcParameters& parameters);
 
-// Puts the access unit, with start codes, into `out` and returns its length. 0 for a picture that is skipped
-// to keep the frame rate or dropped to keep the bitrate; -1 when x264 fails.
+// Puts the access unit, with start codes, into `out` and returns its length. The length is 0 for a picture
+// that is skipped to keep the frame rate or dropped to keep the bitrate, and -1 when x264 fails.
 int AVCEncoder_EncodeOneFrame(AvcEncoder* handle, std::vector<uint8_t>* out, const image_e_t& picture);
 
 // `code` is an AvcSetting; only kAvcSetFeedback takes `block`. Returns 0, also for an unknown code; -1
 // without a handle, for a code of another usage or a bad block.
 int AVCEncoder_SetParameters(AvcEncoder* handle, int code, int value, const PictureFeedback* block = nullptr);
-// `code` is an AvcQuery. -1 for another, and without a handle.
+// `code` is an AvcQuery. Returns -1 for another code, and without a handle.
 int AVCEncoder_GetParameters(AvcEncoder* handle, int code);
 
 inline bool LastPictureWasIntra(AvcEncoder* encoder) {

@@ -21,18 +21,18 @@ struct AvcParameters {
   LongTermSettings bcm;
 };
 
-// The settings for coding without delay, then those of the usage. The size must be set already. Lowers a
-// minimum frame rate above the frame rate in `config` too.
+// Makes the settings for coding without delay, then those of the usage. The size must be set already. Lowers
+// a minimum frame rate above the frame rate in `config` too.
 void AVCEncoder_Config_Common_Param(AvcParameters* parameters, config_t* config);
 
-// x264_param_parse, with the keys "pre-denoise", "numsmallp", "syncinterval", "bcmltnum", "bcmltinterval",
-// "usage" and "broadcast" added. 0, X264_PARAM_BAD_NAME or X264_PARAM_BAD_VALUE.
+// Does what x264_param_parse does, with the keys "pre-denoise", "numsmallp", "syncinterval", "bcmltnum",
+// "bcmltinterval", "usage" and "broadcast" added. Returns 0, X264_PARAM_BAD_NAME or X264_PARAM_BAD_VALUE.
 int ParseAvcParameter(AvcParameters* parameters, const char* name, const char* value);
 
 // Corrects what the usage doesn't allow, and chooses the form of the headers.
 void ValidateAvcParameters(AvcParameters* parameters);
 
-// From 0, the quickest, to 5; 3 and anything outside change nothing.
+// The level goes from 0, the quickest, to 5; 3 and anything outside change nothing.
 void ApplyComplexity(int32_t level, x264_param_t* x264);
 
 }  // namespace VoctaRTC

@@ -109,7 +109,7 @@ void FrameRateControl::TrackOfferedRate(uint32_t now_ms) {
       [&](const Arrival& arrival) { return arrival.time_ms == 0 || now_ms - arrival.time_ms > 1000; });
   if (oldest == limiter_history.end() || oldest->time_ms == 0) return;
 
-  // Without the longest interval: a camera that has paused isn't slow.
+  // The longest interval is left out: a camera that has paused isn't slow.
   const auto others = oldest - limiter_history.begin() - 1;
   if (others == 0) return;
   uint32_t longest_ms = 0;

@@ -20,10 +20,10 @@ class FrameRateControl {
   // Whether the picture that is offered now must be skipped to keep the frame rate. A forced one never is.
   bool limit_frames(uint32_t now_ms, bool forced);
 
-  // After each coded picture, dropped or not. `kbps` is the encoder's setting.
+  // Called after each coded picture, dropped or not. `kbps` is the encoder's setting.
   void FrameRate_Resolution_Control(bool intra, float qp, int32_t kbps);
 
-  // The most that it will choose.
+  // Sets the highest frame rate that it will choose.
   void SetConfiguredRate(float rate);
   void SetCurrentRate(float rate);
   void SetMinimumRate(float rate) { f_fps_min = rate; }

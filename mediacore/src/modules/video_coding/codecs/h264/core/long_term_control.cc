@@ -17,7 +17,7 @@ constexpr DelayClass kDelayClasses[] = {{8, 2, 1}, {24, 4, 2}, {INT32_MAX, 8, 4}
 
 bool IsGoodLongTerm(const ReferencePicture& picture) { return picture.is_long_term && picture.is_good; }
 
-// Also for pictures that are gone already: a receiver that has lost frames holds stand-ins for them.
+// Unmarks pictures that are gone already, too: a receiver that has lost frames holds stand-ins for them.
 void UnmarkLatest(int32_t count, Marking& marking) {
   for (uint32_t difference = 0; difference < static_cast<uint32_t>(count); ++difference) {
     marking.push_back({.operation = MarkingOperation::kUnmarkShortTerm, .difference = difference});
@@ -122,7 +122,7 @@ bool LongTermControl::WantsLongTerm() {
   return true;
 }
 
-// The least size, doubled as long as it stays below `count`.
+// Returns the least size, doubled as long as it stays below `count`.
 int32_t LongTermControl::RingSizeBelow(int32_t count) const {
   int32_t size = cur_ref_long_term_min;
   while (2 * size < count) size *= 2;

@@ -34,16 +34,17 @@ class LongTermControl {
   LongTermControl(const LongTermSettings& settings, ReferenceList& references)
       : settings_(settings), references_(references) {}
 
-  // From 1 to 6. Another interval makes the next P picture a sync picture. Also resets the ring's least size.
+  // The interval is 1 to 6. A change makes the next P picture a sync picture. Also resets the ring's least
+  // size.
   void SetSyncInterval(int32_t interval);
-  // Waits for the next picture. Beyond 32 entries, the first are overwritten.
+  // The feedback waits for the next picture. Beyond 32 entries, the first are overwritten.
   void AddFeedback(const PictureFeedback& feedback);
 
   // The first intra picture after others makes all earlier confirmations void.
   void BeginPicture(int32_t number, bool intra);
-  // Whether it's a sync picture.
+  // Returns whether the picture is a sync picture.
   bool DecideP();
-  // For an IDR picture too, whose marking isn't written.
+  // Called for an IDR picture too, whose marking isn't written.
   void BeginIntraPeriod();
   void MarkI(ReferencePicture& picture, Marking& marking);
   void MarkP(ReferencePicture& picture, Marking& marking);

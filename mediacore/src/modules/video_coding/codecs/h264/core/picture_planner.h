@@ -21,7 +21,7 @@ class PicturePlanner {
   void Plan(x264_plan_t& plan);
 
   LongTermControl& long_term() { return long_term_; }
-  // Among the references of the last planned picture.
+  // Whether the last planned picture has a good one among its references.
   bool HasGoodReference() const { return references_.Nearest(/*only_good=*/true); }
 
   bool key_frame_request = false;  // until the next picture

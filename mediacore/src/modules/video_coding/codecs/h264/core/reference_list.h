@@ -27,14 +27,14 @@ class ReferenceList {
   void Add(ReferencePicture picture, const Marking& marking);
   void Clear() { pictures_.clear(); }
 
-  // The first of which `condition` holds, or null.
+  // Returns the first picture of which `condition` holds, or null.
   ReferencePicture* Find(auto condition) {
     for (ReferencePicture& picture : pictures_) {
       if (condition(picture)) return &picture;
     }
     return nullptr;
   }
-  // The newest, or the newest good one; null when there is none.
+  // Returns the newest picture, or the newest good one; null when there is none.
   const ReferencePicture* Nearest(bool only_good) const;
 
   bool empty() const { return pictures_.empty(); }

@@ -32,7 +32,7 @@ bool ReadParameterSets(AnnexBBufferReader& reader, Bytes* sps, Bytes* pps) {
   return reader.ReadNalu(pps) || Fail("Failed to read PPS");
 }
 
-// The buffer itself, or a copy in one piece; null on failure.
+// Returns the buffer itself, or a copy in one piece; null on failure.
 ScopedCFType<CMBlockBufferRef> Contiguous(CMBlockBufferRef block) {
   CMBlockBufferRef result = block;
   if (CMBlockBufferIsRangeContiguous(block, 0, 0)) {
@@ -73,7 +73,7 @@ bool AppendAvccUnits(Bytes avcc, size_t length_bytes, std::vector<uint8_t>* anne
   return true;
 }
 
-// The reader's remaining units; null on failure.
+// Makes a block of the reader's remaining units; returns null on failure.
 ScopedCFType<CMBlockBufferRef> CreateAvccBlock(AnnexBBufferReader reader) {
   Bytes unit;
   size_t size = 0;

@@ -9,9 +9,9 @@
 #include "common_rtp/rtp_records.h"
 #include "system_wrappers/scoped_cf_type.h"
 
-// Between the network's form of H.264, Annex B, with a start code before each unit, and the platform's, AVCC,
-// with a length before each unit and the parameter sets in a format description. A conversion that fails logs
-// why.
+// Conversions between the network's form of H.264, Annex B, with a start code before each unit, and the
+// platform's, AVCC, with a length before each unit and the parameter sets in a format description. A
+// conversion that fails logs why.
 namespace VoctaRTC {
 
 // A key frame gets the parameter sets in front. `header` gets a fragment for each unit.
@@ -22,10 +22,10 @@ bool H264CMSampleBufferToAnnexBBuffer(CMSampleBufferRef sample, bool is_key_fram
 bool H264AnnexBBufferToCMSampleBuffer(std::span<const uint8_t> annex_b, CMVideoFormatDescriptionRef format,
                                       ScopedCFType<CMSampleBufferRef>* sample);
 
-// From the SPS and the PPS with which the buffer begins, or null.
+// Makes the description from the SPS and the PPS with which the buffer begins, or returns null.
 ScopedCFType<CMVideoFormatDescriptionRef> CreateVideoFormatDescription(std::span<const uint8_t> annex_b);
 
-// Whether it begins with an SPS, or with an SEI.
+// Whether the buffer begins with an SPS, or with an SEI.
 bool H264AnnexBBufferHasVideoFormatDescription(std::span<const uint8_t> annex_b);
 bool H264AnnexBBufferHasSEIDescription(std::span<const uint8_t> annex_b);
 
@@ -33,15 +33,15 @@ class AnnexBBufferReader {
  public:
   explicit AnnexBBufferReader(std::span<const uint8_t> buffer);
 
-  // The next unit, without its start code. False at the end.
+  // Gives the next unit, without its start code. Returns false at the end.
   bool ReadNalu(std::span<const uint8_t>* unit);
-  // From the current start code on.
+  // What is left, from the current start code on.
   std::span<const uint8_t> Remaining() const { return buffer_.subspan(offset_); }
   size_t BytesRemaining() const { return Remaining().size(); }
-  // 3, 4, or 0 where there is none.
+  // Returns 3, 4, or 0 where there is none.
   size_t StartCodeSize() const;
 
-  // The offset of the next start code, or the size. One within the last four bytes isn't found.
+  // Returns the offset of the next start code, or the size. One within the last four bytes isn't found.
   static size_t FindNextNaluHeader(std::span<const uint8_t> buffer, size_t from);
 
  private:
@@ -55,7 +55,7 @@ class AvccBufferWriter {
 
   explicit AvccBufferWriter(std::span<uint8_t> buffer) : free_(buffer) {}
 
-  // False when it doesn't fit.
+  // Returns false when the unit doesn't fit.
   bool WriteNalu(std::span<const uint8_t> unit);
   size_t BytesRemaining() const { return free_.size(); }
 

@@ -16,7 +16,7 @@ ScopedCFType<CFDictionaryRef> CreateDictionary(
 ScopedCFType<CFNumberRef> CreateNumber(int32_t value);
 ScopedCFType<CFNumberRef> CreateNumber(int64_t value);
 
-// What both kinds of session are asked for.
+// The form of picture that both kinds of session are asked for.
 ScopedCFType<CFDictionaryRef> CreatePixelBufferAttributes();
 
 // Both must have the same size.

@@ -7,7 +7,7 @@
 namespace VoctaRTC {
 namespace {
 
-// For an access unit that begins with an SPS.
+// `access_unit` begins with an SPS.
 bool HasAcceptableFormat(std::span<const uint8_t> access_unit) {
   NALU_264 unit;
   if (!unit.Read(TakeNalUnit(access_unit))) return false;
@@ -39,7 +39,7 @@ int32_t H264VideoToolboxDecoder::Decode(const EncodedImage& image, bool missing_
   return kCodecError;
 }
 
-// False for pictures that we don't decode.
+// Returns false for pictures that we don't decode.
 bool H264VideoToolboxDecoder::FollowFormat(std::span<const uint8_t> access_unit) {
   if (!HasAcceptableFormat(access_unit)) return false;
   auto format = CreateVideoFormatDescription(access_unit);
@@ -95,7 +95,7 @@ void H264VideoToolboxDecoder::OnDecodedFrame(const SourceFrame& source, OSStatus
   frame_.set_rotation(source.rotation);
 
   if (source.slice_type == SliceType::kB) {
-    // It comes before the held picture, so it takes the earlier of the two times.
+    // This picture comes before the held one, so it takes the earlier of the two times.
     frame_.set_timestamp(held_.timestamp());
     held_.set_timestamp(source.timestamp);
   } else {

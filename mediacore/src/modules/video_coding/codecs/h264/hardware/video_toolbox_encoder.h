@@ -42,7 +42,7 @@ class H264VideoToolboxEncoder : public VideoEncoder {
   int32_t SetCodecApplicationMode(int32_t mode) override { return kCodecOk; }
   int32_t GetEncoderStatistics(EncoderStats* stats) override;
 
-  // Aims the session a little below.
+  // Aims the session a little below `bps`.
   void SetBitrateBps(uint32_t bps);
 
  private:
@@ -73,7 +73,7 @@ class H264VideoToolboxEncoder : public VideoEncoder {
   uint32_t frame_rate_ = 0;
   int64_t presentation_time_ms_ = 0;
 
-  // The platform's thread's.
+  // Used by the platform's thread alone.
   uint32_t next_frame_number_ = 0;
   Parser_264 parser_;
   std::vector<uint8_t> annex_b_;

@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint8_t kEmulationPrevention = 3;
 
-// Where two zeros in a row begin, at `from` or later; else the size.
+// Returns where two zeros in a row begin, at `from` or later, or else the size.
 size_t FindZeroPair(std::span<const uint8_t> bytes, size_t from) {
   for (size_t i = from + 1; i < bytes.size(); i += 2) {
     if (bytes[i] != 0) continue;

@@ -21,13 +21,13 @@ enum class ParseResult {
   kOutOfScope,  // valid H.264, with tools that the parser doesn't follow
 };
 
-// Takes the first unit off an Annex B stream: its bytes from the header on, without trailing zeros. Empty
-// when the stream doesn't begin with a start code and a unit.
+// Takes the first unit off an Annex B stream: its bytes from the header on, without trailing zeros. The
+// result is empty when the stream doesn't begin with a start code and a unit.
 std::span<const uint8_t> TakeNalUnit(std::span<const uint8_t>& stream);
 
 // One unit, with its emulation prevention removed.
 struct NALU_264 {
-  // False for bytes that no unit may hold.
+  // Returns false for bytes that no unit may hold.
   bool Read(std::span<const uint8_t> unit);
 
   uint8_t nal_ref_idc = 0;

@@ -27,7 +27,7 @@ class Parser_264 {
   uint32_t AddRefSEI(std::vector<uint8_t>* out, std::span<const uint8_t> access_unit, uint32_t frame_id);
 
   // What follows is about the last access unit.
-  // Of its last slice; -1 when it was undecodable.
+  // The QP of its last slice; -1 when it was undecodable.
   int32_t GetQp() const { return qp_; }
   // One fragment for each unit, from its header on.
   const RTPFragmentationHeader& nal_units() const { return nal_units_; }
@@ -35,7 +35,7 @@ class Parser_264 {
   const Slice_264& slice() const { return slice_; }
   bool out_of_scope() const { return result_ == ParseResult::kOutOfScope; }
 
-  // The decoder didn't take it after all. Only after a tentative IsDecodable.
+  // The decoder didn't take it after all. May only follow a tentative IsDecodable.
   void Revert();
   // The decoder found it damaged: so is all that predicts from it.
   void MarkDamaged();

@@ -23,15 +23,16 @@ struct Picture_264 {
 // right. A copy is a whole snapshot.
 class PictureBuffer {
  public:
-  // Starts an access unit, and enters stand-ins for reference pictures that were lost before it. False when
-  // it can't belong to the stream so far: then the other steps are left out.
+  // Starts an access unit, and enters stand-ins for reference pictures that were lost before it. Returns
+  // false when the unit can't belong to the stream so far: then the other steps are left out.
   bool Begin(const Slice_264& slice, Picture_264* picture);
-  // The first entry of reference list 0 or 1. Null when there is none or a command names a missing picture.
+  // Returns the first entry of reference list 0 or 1, or null when there is none or a command names a missing
+  // picture.
   const Picture_264* FirstReference(const Slice_264& slice, int64_t poc, size_t list) const;
-  // Carries out the marking and keeps the picture, if it's a reference. False when there is no room.
+  // Carries out the marking and keeps the picture, if it's a reference. Returns false when there is no room.
   bool update_DPB(const Slice_264& slice, Picture_264 picture);
 
-  // For what only the decoder can know.
+  // These take what only the decoder can know.
   void MarkCurrentDamaged();
   void MarkEarlierDamaged();
 

@@ -11,7 +11,7 @@ namespace {
 constexpr uint8_t kTrailingBits = 0x80;
 constexpr size_t kIdBytes = 4;
 
-// A type or a size: the sum of bytes up to the first that isn't 255.
+// Reads a type or a size, which is the sum of bytes up to the first that isn't 255.
 size_t TakeNumber(std::span<const uint8_t>& bytes) {
   size_t number = 0;
   for (uint8_t byte = 0xFF; byte == 0xFF && !bytes.empty(); bytes = bytes.subspan(1))

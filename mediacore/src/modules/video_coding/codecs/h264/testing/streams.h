@@ -16,7 +16,7 @@ using codec_testing::Bytes, codec_testing::CopyFrame, codec_testing::Frame, code
 
 std::vector<int> NalTypes(const Bytes& access_unit);
 
-// At 15 pictures a second, and never fewer unless the bitrate is too low for them.
+// Settings for 15 pictures a second, and never fewer unless the bitrate is too low for them.
 config_t StreamConfig(AvcUsage usage, int width, int height);
 VideoCodec CodecSettings(int width, int height, int max_kbps);
 
@@ -37,7 +37,7 @@ class CoreSender {
   AvcEncoderHandle handle;
 };
 
-// By default with the software decoder.
+// A receiver that has the software decoder by default.
 struct Receiver : codec_testing::Receiver {
   explicit Receiver(std::unique_ptr<VideoDecoder> decoder = std::make_unique<AVDecoder>())
       : codec_testing::Receiver(std::move(decoder)) {}

@@ -8,7 +8,7 @@
 namespace VoctaRTC::vp8 {
 namespace {
 
-// What a frame announces after its tag and the start code; 0 when it doesn't.
+// Returns the pixels that a frame announces after its tag and the start code, or 0 when it announces none.
 int64_t AnnouncedPixels(std::span<const uint8_t> frame, bool inter_frames_too) {
   constexpr uint8_t kStartCode[] = {0x9D, 0x01, 0x2A};
   if (frame.size() < 10 || !std::ranges::equal(frame.subspan(3, 3), kStartCode)) return 0;

@@ -28,7 +28,7 @@ class DecoderCore {
   // An empty frame says that frames are missing, and gives the previous picture again. The feedback mode may
   // answer VPX_CODEC_NOT_STARTED and VPX_CODEC_REFERENCE_LOST.
   vpx_codec_err_t Decode(std::span<const uint8_t> frame);
-  // Once after each Decode that succeeded; may be null. Valid until the next one.
+  // Called once after each Decode that succeeded. The picture may be null, and is valid until the next one.
   const vpx_image_t* TakePicture();
 
   // Of the last frame: the vpx_ref_frame_type bits of what it refreshed, and whether it is damaged.

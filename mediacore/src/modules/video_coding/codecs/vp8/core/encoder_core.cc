@@ -37,7 +37,7 @@ double CostOfDistance(int frames) {
   return kFactors[std::min<size_t>(frames, std::size(kFactors) - 1)];
 }
 
-// It points into the picture, which libvpx only reads.
+// The result points into the picture, which libvpx only reads.
 vpx_image_t Wrap(const I420VideoFrame& picture) {
   vpx_image_t image;
   vpx_img_wrap(&image, VPX_IMG_FMT_I420, picture.width(), picture.height(), 1,

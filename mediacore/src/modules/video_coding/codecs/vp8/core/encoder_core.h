@@ -49,7 +49,7 @@ class EncoderCore {
     bool key = false;
     bool droppable = false;
     int base_q = 0;
-    // Of the feedback mode.
+    // What follows is set in the feedback mode.
     FramePlan plan;
     int dropped = 0;  // in a row, with this one; when not 0 it must not be sent
     FrameRateAdaptation::Decision adaptation;
@@ -99,7 +99,7 @@ class EncoderCore {
   smooth3d denoiser_;
   I420VideoFrame denoised_;
 
-  // While a picture is coded.
+  // These are used while a picture is coded.
   Steering steering_;
   const Frame* main_frame_ = nullptr;
   Frame frame_;

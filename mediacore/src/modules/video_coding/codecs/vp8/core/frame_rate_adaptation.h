@@ -4,7 +4,7 @@
 
 namespace VoctaRTC::vp8 {
 
-// Every fourth frame of the feedback mode: lowers the frame rate when frames are dropped or the buffer
+// With every fourth frame of the feedback mode it lowers the frame rate when frames are dropped or the buffer
 // drains, and raises it while the quantizer is fine. At the ends of its range it trades frame rate for size.
 class FrameRateAdaptation {
  public:
@@ -23,7 +23,7 @@ class FrameRateAdaptation {
     int resize_step = 0;    // -3 to 3 along the size ladder; positive is larger
   };
 
-  // After a change of size.
+  // Called after a change of size.
   void Restart(int64_t buffer_level) {
     *this = {};
     last_buffer_level_ = buffer_level;

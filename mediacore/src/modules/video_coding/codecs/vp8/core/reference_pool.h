@@ -15,9 +15,9 @@ inline constexpr int kNoBuffer = -1;
 
 class ReferencePool {
  public:
-  // There is always one.
+  // Some buffer is always free.
   int FreeBuffer() const;
-  // kNoBuffer when the frame isn't held.
+  // Returns kNoBuffer when the frame isn't held.
   int Find(int frame_number) const;
 
  protected:
@@ -38,7 +38,8 @@ class ReferencePool {
       if (condition(buffer)) buffer = {};
     }
   }
-  // Those before the keep frame, and those that the sender has passed over for more than `patience` frames.
+  // Releases those before the keep frame, and those that the sender has passed over for more than `patience`
+  // frames.
   void ReleaseLongTermFrames(const vp8_frame_numbers_t& numbers, int patience);
 
   std::vector<Buffer> buffers_;
@@ -79,14 +80,14 @@ class EncoderPool : public ReferencePool {
 
   // Either makes a key frame where nothing is left to predict from.
   FramePlan Plan(const Request& request);
-  // For the low stream, which has the numbers of the main one.
+  // Plans for the low stream, which has the numbers of the main one.
   FramePlan Follow(const vp8_frame_numbers_t& main, bool key_frame);
 
   void Keep(const FramePlan& plan);
   // The next frame gets its number.
   void Drop(const FramePlan& plan, int loss_class);
 
-  // Of the last frame that was kept; -1 before the first.
+  // The number of the last frame that was kept; -1 before the first.
   int frame_number() const { return frame_number_; }
   int keep_frame_number() const { return keep_frame_number_; }
 
@@ -107,9 +108,9 @@ class DecoderPool : public ReferencePool {
  public:
   DecoderPool() : ReferencePool(VP8_POOL_BUFFERS) {}
 
-  // When the header is read. Returns the buffer to predict from, or kNoBuffer.
+  // Called when the header is read. Returns the buffer to predict from, or kNoBuffer.
   int BeginFrame(const vp8_frame_numbers_t& numbers, bool key_frame);
-  // When the frame has come out whole, in the FreeBuffer of before.
+  // Called when the frame has come out whole, in the FreeBuffer of before.
   void FinishFrame(const vp8_frame_numbers_t& numbers, int buffer, bool is_reference);
 };
 

@@ -17,7 +17,7 @@ struct PlainMode {
   ~PlainMode() { g_tv_fec = true; }
 };
 
-// At 15 pictures a second, without automatic key frames.
+// Settings for 15 pictures a second, without automatic key frames.
 VideoCodec CodecSettings(int width, int height, int kbps);
 
 // The encoder's core in the feedback mode, below the handshake, at a fixed frame rate.
@@ -25,7 +25,7 @@ class CoreSender {
  public:
   CoreSender(int width, int height, vp8::StreamMode mode = vp8::StreamMode::kFeedback);
 
-  // Empty when the frame is dropped. Follows the picture's size.
+  // Returns an empty frame when the picture is dropped. Follows the picture's size.
   Frame Encode(const pictures::Picture& picture, bool key_frame = false);
   // The next picture of the moving box.
   Frame Next();
@@ -45,7 +45,7 @@ class Sender : private EncodedImageCallback {
  public:
   explicit Sender(const VideoCodec& codec);
 
-  // The frames of both streams.
+  // Returns the frames of both streams.
   std::vector<Frame> Encode(const pictures::Picture& picture, bool key_frame = false,
                             const CodecSpecificInfo* info = nullptr);
   // The next picture of the moving box.
