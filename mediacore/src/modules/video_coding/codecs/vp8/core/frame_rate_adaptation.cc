@@ -10,9 +10,9 @@ constexpr int kFramesPerRound = 4;
 constexpr double kRatePerStep = 4;
 constexpr double kMinRate = 4;
 constexpr double kMaxRate = 15;
-// Of the worst quantizer. A larger picture takes more bits, and a coarser one has none to spare: on a narrow
-// line the size would go up and down, with a key frame each time. A much finer one is rare on any line: the
-// size would hardly come back.
+// A larger size needs a quantizer below this share of the worst one. A larger picture takes more bits, and a
+// coarser one has none to spare: on a narrow line the size would go up and down, with a key frame each time.
+// A much finer one is rare on any line: the size would hardly come back.
 constexpr double kQForLargerSize = 0.6;
 constexpr double kNeverUp = 1e300;
 constexpr double kNeverDown = -1e300;
