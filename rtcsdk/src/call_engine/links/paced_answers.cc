@@ -56,7 +56,8 @@ bool PacedAnswers::tick(int& resendKbps) {
   if (elapsedMs <= kEstimateIntervalMs) return false;
 
   const double sample = static_cast<double>(m_freshBytes) * 8 * 1000 / static_cast<double>(elapsedMs);
-  m_sendRateEstimate = kSmoothing * m_sendRateEstimate + (1 - kSmoothing) * sample;
+  // A camera that pauses says nothing of what the link carries.
+  if (m_freshBytes > 0) m_sendRateEstimate = kSmoothing * m_sendRateEstimate + (1 - kSmoothing) * sample;
   m_pacer->setRate(pacedKbps());
   resendKbps = static_cast<int>(m_resentBytes * 8 / elapsedMs);
   m_estimateMs = now;

@@ -156,7 +156,7 @@ TEST_F(SendPacerTest, UpToFourSecondsOfVideoWaitToBeSentAgain) {
 }
 
 // Each of several viewers loses a few packets: together, that is up to three in four. If they had to wait,
-// nobody would see anything.
+// nobody would see anything, also after a camera has paused.
 TEST_F(SendPacerTest, MostOfTheVideoCanBeSentAgainAtOnce) {
   std::vector<uint64_t> askedMs, waitsMs;
   PacedAnswers answers([&](PacedAnswers::Media, std::span<const uint8_t>) {
@@ -164,9 +164,10 @@ TEST_F(SendPacerTest, MostOfTheVideoCanBeSentAgainAtOnce) {
   });
   answers.restart();
   int resendKbps = 0;
-  for (uint32_t i = 0; i < 2000; ++i, g_nowMs += 20) {
-    answers.countFreshVideo(1200);
-    if (i % 4) {
+  for (uint32_t i = 0; i < 6000; ++i, g_nowMs += 20) {
+    const bool isPaused = i / 2000 == 1;
+    if (!isPaused) answers.countFreshVideo(1200);
+    if (!isPaused && i % 4) {
       askedMs.push_back(g_nowMs);
       answers.addVideo(i, 1200, {});
     }

@@ -7,6 +7,7 @@
 #include "common/clock.h"
 #include "common/log.h"
 #include "context/call_context.h"
+#include "mediacore/i_video_engine.h"
 #include "network/network_engine.h"
 
 namespace vocta::rtc {
@@ -64,10 +65,9 @@ bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
     moveWindowTo(packet);
   } else {
     if (-lead >= static_cast<int>(m_window.size())) return false;
-    Slot& slot = m_window[m_window.size() - 1 + lead];
-    if (slot.isReceived) return false;
-    slot.isReceived = true;
+    if (m_window[m_window.size() - 1 + lead].isReceived) return false;
   }
+  fillSlot(packet);
   ++m_received;
   m_receivedFresh += !isResent;
   return true;
@@ -89,37 +89,61 @@ bool VideoStream::isBeginning(int lead) const {
 void VideoStream::beginWith(const VideoLinkPacket& packet) {
   const size_t missing = std::min<size_t>(packet.packetIndex, m_window.size() - 1);
   m_window.assign(m_window.size(), {.isReceived = true});
-  std::fill_n(m_window.rbegin() + 1, missing, Slot());
+  std::fill_n(m_window.rbegin() + 1, missing, Slot{.missedMs = steadyMs()});
   m_isEmpty = false;
   setNewest(packet);
 }
 
 void VideoStream::moveWindowTo(const VideoLinkPacket& packet) {
-  // A sender counts the packets of both its streams together. What lies between a frame's last packet and the
-  // next frame's first is the other stream's, and would be asked for in vain.
-  const bool isNextFrame = packet.packetIndex == 0 && packet.frameNumber == m_nextFrame;
+  const uint64_t now = steadyMs();
   const size_t steps = std::min<size_t>(static_cast<uint16_t>(packet.seq - m_newestSeq), m_window.size());
   for (size_t i = 0; i < steps; ++i) {
     m_lost += !m_window.front().isReceived;
     m_window.pop_front();
-    m_window.push_back({.isReceived = isNextFrame});
+    m_window.push_back({.missedMs = now});
   }
-  m_window.back().isReceived = true;
   setNewest(packet);
 }
 
 void VideoStream::setNewest(const VideoLinkPacket& packet) {
   m_newestSeq = packet.seq;
   m_newestMs = steadyMs();
-  m_nextFrame.reset();
-  if (packet.packetIndex + 1 == packet.framePackets) m_nextFrame = packet.frameNumber + 1;
 }
 
+void VideoStream::fillSlot(const VideoLinkPacket& packet) {
+  const auto slot = m_window.end() - 1 - static_cast<uint16_t>(m_newestSeq - packet.seq);
+  slot->isReceived = true;
+  slot->frame = packet.frameNumber;
+  slot->isFirstOfFrame = packet.packetIndex == 0;
+  slot->isLastOfFrame = packet.packetIndex + 1 == packet.framePackets;
+  if (packet.frameKind == media::IVideoListener::PacketInfo::kKeyFrame) {
+    // With the packets before this one, which may be missing.
+    const auto count = std::min<ptrdiff_t>(packet.packetIndex, slot - m_window.begin());
+    for (auto part = slot - count; part <= slot; ++part) part->isKeyFrame = true;
+  }
+  const auto next = std::find_if(slot + 1, m_window.end(), [](const Slot& each) { return each.isReceived; });
+  if (next != m_window.end()) skipOtherStream(slot, next);
+  auto previous = slot;
+  while (previous != m_window.begin() && !(--previous)->isReceived) {
+  }
+  skipOtherStream(previous, slot);
+}
+
+// A sender counts the packets of both its streams together. What lies between a frame's last packet and the
+// next frame's first is the other stream's, and would be asked for in vain.
+void VideoStream::skipOtherStream(Window::iterator last, Window::iterator first) {
+  if (!last->isLastOfFrame || !first->isFirstOfFrame || first->frame != last->frame + 1) return;
+  for (auto between = last + 1; between < first; ++between) between->isReceived = true;
+}
+
+// Oldest first, and nothing that can't be shown any more: what comes again takes room from what is fresh. On
+// a line that carries hardly more than the stream, answers that nobody can use would keep it full for good.
 void VideoStream::requestMissing() {
   constexpr int kMaxBaseDelayMs = 2000;
   constexpr size_t kMaxSlots = 256;
   constexpr int kMaxRequests = 5;
   constexpr int kMinIntervalMs = 50;
+  constexpr uint64_t kMaxResendMs = 1500;  // later the media engine has given up the frame
   ICallManager* call = m_context.callManager();
   if (m_isEmpty || m_baseDelayMs > kMaxBaseDelayMs || !call) return;
   const uint64_t now = steadyMs();
@@ -130,16 +154,31 @@ void VideoStream::requestMissing() {
     call->sendVideoRexferRequest(m_uid, static_cast<uint32_t>(now), seqs, static_cast<uint8_t>(m_streamType));
     seqs.clear();
   };
-  const size_t slots = std::min(m_window.size(), kMaxSlots);
-  for (size_t age = 0; age < slots; ++age) {
+  size_t allowed = maxRequests(now);
+  bool isBroken = false;  // the frames up to the next key frame build on one that was given up
+  for (size_t age = std::min(m_window.size(), kMaxSlots); age-- > 0 && allowed > 0;) {
     Slot& slot = m_window[m_window.size() - 1 - age];
-    if (slot.isReceived || slot.nextRequestMs > now || slot.requests >= kMaxRequests) continue;
+    if (slot.isKeyFrame) isBroken = false;
+    if (slot.isReceived) continue;
+    if (now - slot.missedMs > kMaxResendMs) isBroken = true;
+    if (isBroken || slot.nextRequestMs > now || slot.requests >= kMaxRequests) continue;
+    if (slot.requests > 0) m_vainRequestMs = now;
     slot.nextRequestMs = now + static_cast<uint64_t>(intervalMs);
     ++slot.requests;
+    --allowed;
     seqs.insert(static_cast<uint16_t>(m_newestSeq - age));
     if (seqs.size() == kMaxPerRequest) send();
   }
   send();
+}
+
+// How many packets to ask for now. While answers are lost, the line may be full: several at once wouldn't fit
+// into its queue, but one by one they do. Half as many as come anyway are enough for any line that can be
+// used.
+size_t VideoStream::maxRequests(uint64_t now) const {
+  constexpr uint64_t kCautionMs = 6000;
+  if (!m_vainRequestMs || now - m_vainRequestMs > kCautionMs) return m_window.size();
+  return std::max<size_t>(static_cast<size_t>(m_packetRate * kRequestMs / 1000 / 2), 1);
 }
 
 // --- Play-out delay

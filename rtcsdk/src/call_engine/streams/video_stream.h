@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <optional>
 
 #include "network/timer.h"
 #include "protocol/link_packet.h"
@@ -29,18 +28,27 @@ class VideoStream {
 
  private:
   struct Slot {
-    bool isReceived = false;
+    bool isReceived = false;  // or of no interest
+    bool isKeyFrame = false;
+    bool isFirstOfFrame = false;
+    bool isLastOfFrame = false;
+    uint32_t frame = 0;
+    uint64_t missedMs = 0;  // since when a later packet is there
     int requests = 0;
     uint64_t nextRequestMs = 0;
   };
+  using Window = std::deque<Slot>;
 
   bool addPacket(const VideoLinkPacket& packet, bool isResent);
   bool isBeginning(int lead) const;
   void beginWith(const VideoLinkPacket& packet);
   void moveWindowTo(const VideoLinkPacket& packet);
   void setNewest(const VideoLinkPacket& packet);
+  void fillSlot(const VideoLinkPacket& packet);
+  static void skipOtherStream(Window::iterator last, Window::iterator first);
   void measureResend(uint32_t roundTripMs);
   void requestMissing();
+  size_t maxRequests(uint64_t now) const;
   void adjustDelay();
   void growWindow(int targetDelayMs);
   int targetDelay() const;
@@ -53,11 +61,11 @@ class VideoStream {
   int m_baseDelayMs = 200;
   int m_resendMs = 200;  // from a request to its answer
   int m_resendDeviationMs = 0;
+  uint64_t m_vainRequestMs = 0;  // when a packet last had to be asked for again
 
-  std::deque<Slot> m_window;  // the last one is of m_newestSeq
+  Window m_window;  // the last one is of m_newestSeq
   uint16_t m_newestSeq = 0;
-  uint64_t m_newestMs = 0;              // when it came
-  std::optional<uint32_t> m_nextFrame;  // if the newest packet was its frame's last
+  uint64_t m_newestMs = 0;  // when it came
   bool m_isEmpty = true;
 
   // The first three count the packets of the current second.

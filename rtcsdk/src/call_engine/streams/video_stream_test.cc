@@ -126,7 +126,7 @@ TEST_F(LiveVideoTest, AsksForTheFirstPacketsOfTheFirstFrame) {
   EXPECT_THAT(requests, ElementsAre(ElementsAre(65535)));
 }
 
-TEST_F(LiveVideoTest, AsksFiveTimesForWhatIsMissing) {
+TEST_F(LiveVideoTest, AsksAgainAsSoonAsAnAnswerCouldHaveCome) {
   VideoStream stream(call, kStreamType, kUser);
   stream.onPacket(packet(10));
   stream.onPacket(packet(13));
@@ -142,18 +142,60 @@ TEST_F(LiveVideoTest, AsksFiveTimesForWhatIsMissing) {
   run(5000);
   EXPECT_THAT(requests, testing::SizeIs(5));
   EXPECT_THAT(requests.back(), ElementsAre(12));
-
   requests.clear();
-  stream.onPacket(packet(100));  // what lies between isn't missed after so long a silence
+  stream.onPacket(packet(14));
+  stream.setBaseDelay(2001);
+  stream.onPacket(packet(16));
+  run(1000);
+  EXPECT_TRUE(requests.empty());
+}
+
+TEST_F(LiveVideoTest, AsksForALongGapAtOnce) {
+  VideoStream stream(call, kStreamType, kUser);
+  stream.onPacket(packet(100));
   stream.onPacket(packet(200));
   run(60);
   ASSERT_EQ(requests.size(), 2u);
   EXPECT_EQ(requests[0].size(), 64u);
   EXPECT_EQ(requests[1].size(), 35u);
+}
+
+// Answers that fill a narrow line together get through it one by one.
+TEST_F(LiveVideoTest, AsksForFewPacketsAtATimeWhileAnswersAreLost) {
+  VideoStream stream(call, kStreamType, kUser);
+  stream.onPacket(packet(10));
+  stream.onPacket(packet(12));
+  run(400);
+  ASSERT_GT(requests.size(), 1u);
   requests.clear();
-  stream.setBaseDelay(2001);
-  run(1000);
+  stream.onPacket(packet(20));
+  run(60);
+  ASSERT_FALSE(requests.empty());
+  EXPECT_THAT(requests[0], testing::SizeIs(2));
+}
+
+// The media engine gives up a frame after a while, and can show nothing more up to the next key frame.
+TEST_F(LiveVideoTest, AsksForNothingThatCanNoLongerBeShown) {
+  VideoStream stream(call, kStreamType, kUser);
+  const auto receive = [&](uint16_t seq, uint8_t kind, uint8_t index = 0) {
+    VideoLinkPacket part = packet(seq);
+    part.frameKind = kind;
+    part.packetIndex = index;
+    EXPECT_TRUE(stream.onPacket(part));
+  };
+  constexpr uint8_t kKey = 0, kDelta = 1;
+  receive(10, kKey);
+  receive(12, kDelta);
+  run(900);
+  receive(13, kDelta);
+  run(900);
+  requests.clear();
+  receive(15, kDelta);
+  run(60);
   EXPECT_TRUE(requests.empty());
+  receive(18, kKey, 1);
+  run(60);
+  EXPECT_THAT(requests, ElementsAre(ElementsAre(17)));
 }
 
 TEST_F(LiveVideoTest, DoesNotMissThePacketsOfTheOtherStream) {
@@ -174,6 +216,10 @@ TEST_F(LiveVideoTest, DoesNotMissThePacketsOfTheOtherStream) {
   receive(30, 6, 0);  // of the fifth frame nothing is known
   run(50);
   EXPECT_THAT(requests, ElementsAre(std::set<uint16_t>{21, 22, 25, 26, 28, 29}));
+  receive(21, 2, 1);
+  receive(26, 4, 0);
+  run(3000);
+  EXPECT_THAT(requests.back(), ElementsAre(28, 29));
 }
 
 TEST_F(LiveVideoTest, AsksForWhatASlowStreamLost) {
