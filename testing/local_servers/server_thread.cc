@@ -38,7 +38,14 @@ std::optional<Clock::time_point> lineCarries(ServerThread::Line& line, const End
   const int kbitPerSecond = line.conditions.kbitPerSecond;
   if (!kbitPerSecond) return now;
   Clock::time_point& busyUntil = line.busyUntil[line.isShared ? 0 : client.address.port()];
-  if (busyUntil > now + std::chrono::milliseconds(line.conditions.queueMs)) return std::nullopt;
+  const std::chrono::milliseconds queue(line.conditions.queueMs);
+  if (line.conditions.hasUpload) {
+    // It sends a little more all the time, until something is lost. Then it takes back a third.
+    constexpr int kPace = 15;
+    if (now - line.uploadBegan > kPace * queue) line.uploadBegan = now - kPace * queue * 2 / 3;
+    busyUntil = std::max(busyUntil, now + (now - line.uploadBegan) / kPace);
+  }
+  if (busyUntil > now + queue) return std::nullopt;
   const auto bits = static_cast<int64_t>(size + kIpAndUdpHeaders) * 8;
   busyUntil = std::max(busyUntil, now) + std::chrono::microseconds(bits * 1000 / kbitPerSecond);
   return busyUntil;

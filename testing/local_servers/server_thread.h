@@ -22,8 +22,9 @@ struct NetworkConditions {
   int delayMs = 0;
   int jitterMs = 0;  // up to this much more, drawn for each datagram, so that they overtake each other
   double duplicatePercent = 0;
-  int kbitPerSecond = 0;  // that a line carries; 0 for any amount
-  int queueMs = 500;      // how long a datagram may wait for that; what would wait longer is lost
+  int kbitPerSecond = 0;   // that a line carries; 0 for any amount
+  int queueMs = 500;       // how long a datagram may wait for that; what would wait longer is lost
+  bool hasUpload = false;  // of somebody else, which fills the queue over and over, as TCP does
 };
 
 // The thread on which a local server hears its UDP sockets, and the bad network around it. It calls back with
@@ -40,6 +41,7 @@ class ServerThread {
     NetworkConditions conditions;
     bool isShared = false;  // by all who use it; else each client has as much for itself
     std::map<uint16_t, Clock::time_point> busyUntil = {};  // by the client's port; 0 when it is shared
+    Clock::time_point uploadBegan = {};                    // to fill the queue from nothing
   };
 
   ServerThread();

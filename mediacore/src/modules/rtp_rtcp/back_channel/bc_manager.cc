@@ -163,11 +163,6 @@ bool BcManager::IsFar() const {
 
 bool BcManager::HoldsPictureBack() const {
   std::scoped_lock hold(lock_);
-  return rates_.round_trip.HasBacklog(NowMs());
-}
-
-bool BcManager::LacksReports() const {
-  std::scoped_lock hold(lock_);
   return rates_.round_trip.LacksReports(state_.store.newest(), NowMs());
 }
 

@@ -90,11 +90,8 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   void GetRttAndLoss(int32_t* delay_ms, int32_t* loss_percent) const;
   // Whether the receiver is merely far away, and not behind a full line. Known from its second good frame on.
   bool IsFar() const;
-  // Whether a broadcast had better leave out its next picture, as the line is still busy with earlier ones.
-  // Reports come once a second, and by then a queue has overflowed.
+  // Whether the next picture had better be left out, as the line is still busy with earlier ones.
   bool HoldsPictureBack() const;
-  // Whether a call had better do so. Its reports wait before a full line too, or are lost there.
-  bool LacksReports() const;
   // Whether there was a picture report since the last reset.
   bool HasReportedPictures() const { return Read(state_.good_bad_received); }
   // Of the last picture report or reset, in ms.

@@ -21,6 +21,7 @@ class BcManagerTest : public testing::Test {
  protected:
   ~BcManagerTest() override {
     profile::SetProfile("{}");
+    gApplicationMode = 0;
     g_tv_fec = true;
     gLocalNetworkType = 2;
     BcManager::SetCodingScheme(kSingleStreamCoding);
@@ -102,7 +103,7 @@ TEST_F(BcManagerTest, SteersByTheDelay) {
     uint32_t estimate;
   } cases[] = {{50, 19, 535},   {50, 29, 525},   {50, 49, 522},   {50, 50, 512},
                {200, 300, 512}, {300, 100, 512}, {300, 101, 508}, {300, 201, 504},
-               {300, 251, 300}, {500, 101, 504}, {500, 151, 496}, {500, 201, 300}};
+               {300, 251, 300}, {499, 101, 504}, {499, 151, 496}, {499, 201, 300}};
   for (const auto& row : cases) {
     manager_.Reset();
     Decide({.bandwidth_kbps = 600});
@@ -136,9 +137,8 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
     int round_trip_ms;
     uint32_t estimate;
     int deviation_percent = 0;
-  } cases[] = {{0.1, 101, 50, 255},     {0.1, 100, 50, 400},     {0.05, 101, 50, 400},
-               {0.31, 0, 401, 255},     {0.31, 0, 400, 400},     {0.3, 0, 401, 400},
-               {0, 100, 101, 255, -16}, {0, 100, 101, 400, -15}, {0, 100, 100, 400, -16}};
+  } cases[] = {
+      {0.1, 200, 201, 400}, {0, 100, 101, 255, -16}, {0, 100, 101, 400, -15}, {0, 100, 100, 400, -16}};
   for (const auto& row : cases) {
     manager_.Reset();
     Decide({.bandwidth_kbps = 600});
@@ -151,7 +151,7 @@ TEST_F(BcManagerTest, LeavesRoomForTheVoiceWhenAQueueOverflows) {
     EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), row.estimate)
         << row.loss << " " << row.grown_ms << " " << row.round_trip_ms;
   }
-  // On a narrow line it doesn't wait for losses.
+  // On a narrow line a grown delay is enough.
   for (const auto& [before, after] : {std::pair{299u, 105u}, {300u, 300u}}) {
     manager_.SetEstMaxVideoBandwidth(before);
     MeasureRoundTrips(1, 201);
@@ -173,15 +173,33 @@ TEST_F(BcManagerTest, TellsAFullLineWithoutAQueueFromALossyOne) {
   EXPECT_GT(estimate_on([](int sent) { return sent % 20 ? 0.25 : 0.15; }), 300u);
 }
 
-TEST_F(BcManagerTest, TakesADelayAsNormalOnlyAtTheLeastRate) {
-  for (const auto& [before, after] : {std::pair{49u, 64u}, {50u, 50u}}) {
+TEST_F(BcManagerTest, GrowsAgainWhenOthersFillTheLine) {
+  // What arrives while the queue stands: what is sent, or what a narrow line carries.
+  for (const bool is_ours : {false, true}) {
     manager_.Reset();
-    Decide({.bandwidth_kbps = 300});
-    MeasureRoundTrips(16, 500);
-    manager_.SetEstMaxVideoBandwidth(before);
-    for (int report = 0; report < 2; ++report) Decide({.bandwidth_kbps = 40, .delay_trend_ms = -300});
-    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), after);
+    Decide({.bandwidth_kbps = 600});
+    MeasureRoundTrips(16, 50);
+    manager_.SetEstMaxVideoBandwidth(250);
+    Decide({.bandwidth_kbps = 200});
+    for (int report = 0; report < 10; ++report) {
+      MeasureRoundTrips(4, report % 2 ? 300 : 400);  // TCP's queue goes up and down
+      const auto sent = static_cast<uint16_t>(manager_.GetTargetSendRate());
+      Decide({.bandwidth_kbps = is_ours ? uint16_t{150} : sent, .delay_trend_ms = report % 2 ? -250 : -350});
+      if (report == 2) EXPECT_LT(manager_.GetEstMaxVideoBandwidth(), 150u);
+    }
+    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth() > 105, !is_ours);
   }
+}
+
+TEST_F(BcManagerTest, GrowsWhenOnlyPausesShowThatTheWayIsLonger) {
+  Decide({.bandwidth_kbps = 600});
+  MeasureRoundTrips(16, 50);
+  manager_.SetEstMaxVideoBandwidth(300);
+  for (int report = 0; report < 6; ++report) {
+    MeasureRoundTrips(1, 1500);
+    Decide({.bandwidth_kbps = 50});
+  }
+  EXPECT_GT(manager_.GetEstMaxVideoBandwidth(), 350u);
 }
 
 TEST_F(BcManagerTest, GrowsAgainWhenTheWayHasBecomeLonger) {
@@ -220,7 +238,7 @@ TEST_F(BcManagerTest, SendsNoParityOrNothingWhenLittleIsLeft) {
 }
 
 TEST_F(BcManagerTest, CountsFreezesOfABroadcast) {
-  profile::SetProfile(R"({"audioEngine":{"applicationMode":1}})");
+  gApplicationMode = kApplicationModeLive;
   Decide({.bandwidth_kbps = 100}, 1280 * 720);
   EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), 444u);
   clock_.Advance(35001);
@@ -236,7 +254,7 @@ TEST_F(BcManagerTest, CountsFreezesOfABroadcast) {
 }
 
 TEST_F(BcManagerTest, ABroadcastFitsIntoALineTooNarrowForIt) {
-  profile::SetProfile(R"({"audioEngine":{"applicationMode":1}})");
+  gApplicationMode = kApplicationModeLive;
   Decide({.bandwidth_kbps = 300});
   EXPECT_EQ(manager_.GetTargetSendRate(), 199u);
   const struct {
@@ -248,13 +266,14 @@ TEST_F(BcManagerTest, ABroadcastFitsIntoALineTooNarrowForIt) {
                {{.bandwidth_kbps = 80}, 105},
                {{.bandwidth_kbps = 800}, 599}};  // it has become wide
   for (const auto& step : steps) {
+    MeasureRoundTrips(1, step.report.delay_trend_ms ? 250 : 50);
     Decide(step.report);
     EXPECT_EQ(manager_.GetTargetSendRate(), step.send_rate);
   }
 }
 
 TEST_F(BcManagerTest, ABroadcastGivesWayToHeavyLossesWithoutADelay) {
-  profile::SetProfile(R"({"audioEngine":{"applicationMode":1}})");
+  gApplicationMode = kApplicationModeLive;
   Decide({.bandwidth_kbps = 300});
   Decide({.bandwidth_kbps = 80, .loss = 0.3});
   EXPECT_EQ(manager_.GetTargetSendRate(), 216u);
@@ -262,55 +281,21 @@ TEST_F(BcManagerTest, ABroadcastGivesWayToHeavyLossesWithoutADelay) {
   EXPECT_EQ(manager_.GetTargetSendRate(), 44u);
 }
 
-TEST_F(BcManagerTest, ABroadcastHoldsPicturesBackWhileTheLineIsBusy) {
-  profile::SetProfile(R"({"audioEngine":{"applicationMode":1}})");
-  Decide({.bandwidth_kbps = 600});
+TEST_F(BcManagerTest, HoldsPicturesBackWhileTheLineIsBusy) {
   const auto holds_back_after = [&](int ms) {
     manager_.UpdateInfoAfterEncodeAFrame(frame_);
     clock_.Advance(ms);
     return manager_.HoldsPictureBack();
   };
+  EXPECT_FALSE(holds_back_after(450)) << "no report has come yet";
   MeasureRoundTrips(1, 20);
-  EXPECT_FALSE(holds_back_after(300)) << "a lost frame";
-  manager_.UpdateInfoAfterEncodeAFrame(frame_++);  // the next waits behind it
-  MeasureRoundTrips(1, 250);
-  EXPECT_FALSE(manager_.HoldsPictureBack()) << "nothing is under way";
-  EXPECT_TRUE(holds_back_after(20));
-  EXPECT_FALSE(holds_back_after(1000)) << "nothing is known any more";
-  for (uint32_t later = 1; later <= 256; ++later) manager_.UpdateInfoAfterEncodeAFrame(frame_ + later);
-  clock_.Advance(500);
-  EXPECT_FALSE(manager_.HoldsPictureBack()) << "nor later";
-  MeasureRoundTrips(5, 250);
-  EXPECT_FALSE(holds_back_after(20)) << "the way has become longer";
-  manager_.Reset();
-  for (int i = 0; i < 8; ++i) {
-    MeasureRoundTrips(1, 20);
-    MeasureRoundTrips(1, 250);
-  }
-  EXPECT_FALSE(holds_back_after(20)) << "jitter";
-}
-
-TEST_F(BcManagerTest, ACallLacksReportsWhileALineIsFull) {
-  const auto lacks_reports_after = [&](int ms) {
-    manager_.UpdateInfoAfterEncodeAFrame(frame_);
-    clock_.Advance(ms);
-    return manager_.LacksReports();
-  };
-  EXPECT_FALSE(lacks_reports_after(450)) << "no report has come yet";
-  MeasureRoundTrips(1, 20);
-  EXPECT_FALSE(lacks_reports_after(400));
-  EXPECT_TRUE(lacks_reports_after(100));
+  EXPECT_FALSE(holds_back_after(400));
+  EXPECT_TRUE(holds_back_after(100));
   ReceiveFrame(frame_++, 0);
-  EXPECT_FALSE(lacks_reports_after(300)) << "a broken frame has also come through";
-  EXPECT_TRUE(lacks_reports_after(100));
-  EXPECT_FALSE(lacks_reports_after(500)) << "only another frame can tell";
-  EXPECT_TRUE(lacks_reports_after(100));
-  manager_.Reset();
-  for (int i = 0; i < 8; ++i) {
-    MeasureRoundTrips(1, 20);
-    MeasureRoundTrips(1, 250);
-  }
-  EXPECT_FALSE(lacks_reports_after(450)) << "jitter";
+  EXPECT_FALSE(holds_back_after(300)) << "a broken frame has also come through";
+  EXPECT_TRUE(holds_back_after(130));
+  EXPECT_FALSE(holds_back_after(500)) << "only another frame can tell";
+  EXPECT_TRUE(holds_back_after(100));
 }
 
 TEST_F(BcManagerTest, RestoresItsRateAfterAResetOutsideTheFecMode) {

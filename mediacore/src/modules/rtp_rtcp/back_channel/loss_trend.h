@@ -4,8 +4,9 @@
 
 namespace VoctaRTC {
 
-// Whether losses grow with what is sent. Those of a full line do: it carries the same, however much comes. A
-// lossy one loses the same share of little and of much.
+// Whether losses grow with what is sent: a running linear regression of the losses on the rate. Those of a
+// full line do, since it carries the same, however much comes. A lossy one loses the same share of little and
+// of much.
 class LossTrend {
  public:
   void Add(double sent_rate, double loss) {

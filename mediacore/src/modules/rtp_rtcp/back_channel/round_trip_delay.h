@@ -16,7 +16,8 @@ class RoundTripDelay {
   void OnEncoded(uint32_t frame_number, int64_t now_ms);
   // False when it isn't known when the frame was encoded.
   bool OnConfirmed(uint32_t frame_number, int64_t report_time_ms);
-  // Takes the latest delay as what the path has without queues.
+  // Takes the latest delay as the way's own, and forgets the earlier ones: they would lower the minimum
+  // again.
   void Rebase();
   // Brings the minimum closer to the average.
   void RaiseMinimum();
@@ -27,11 +28,12 @@ class RoundTripDelay {
   // because it is narrow needs longer still for the next. False once there is an average, which may hold a
   // queue.
   bool IsFar() const;
-  // Whether frames wait before the line: the last one that arrived took longer than usual, by more than
-  // jitter explains, and others are overdue.
-  bool HasBacklog(int64_t now_ms) const;
-  // Whether the next report after that of `reported_frame` is so late that the line must be full.
+  // Whether the next report after that of `reported_frame` is so late that the line must still be busy with
+  // earlier frames. Network reports come once a second, and by then a queue has overflowed.
   bool LacksReports(uint32_t reported_frame, int64_t now_ms) const;
+  // Whether frames stay late although none was sent for half a second before each: a queue of ours would
+  // have emptied.
+  bool StaysLateAfterPauses() const { return late_after_pauses_ >= 3; }
   bool IsSpike() const { return HasAverage() && latest_ > 600 && 4 * average_ < latest_; }
 
   int64_t latest() const { return latest_; }
@@ -43,21 +45,18 @@ class RoundTripDelay {
   static constexpr int kSamples = 16;
 
   void SetMinimum(int64_t ms);
-  void LearnUsual(uint32_t frame_number);
+  // More than the way itself takes. The first frame has it to itself.
+  bool IsLate(int64_t delay_ms) const;
   int64_t SinceEncoding(uint32_t frame_number, int64_t now_ms) const;
-  // How much the delays of two frames in a row differ, on average, apart from a queue that fills and empties.
-  int64_t Jitter() const;
 
   std::array<uint32_t, 256> encode_times_ = {};  // by frame number; they wrap, and 0 is none
   std::array<int32_t, kSamples> samples_ = {};
   int sample_count_ = 0;
   int sample_index_ = 0;
-  uint32_t first_frame_ = 0;  // the confirmation of a key frame comes twice
+  int late_after_pauses_ = 0;  // frames in a row
+  uint32_t first_frame_ = 0;   // the confirmation of a key frame comes twice
   uint32_t newest_frame_ = 0;
-  uint32_t newest_encode_time_ = 0;
-  uint32_t encoded_frame_ = 0;  // the latest
-  uint32_t lone_frame_ = 0;     // the latest that had no other before it on the way
-  int64_t usual_ = 0;           // without a queue, as far as frames that had the way to themselves tell
+  uint32_t encoded_frame_ = 0;
   int64_t latest_ = 0;
   int64_t average_ = 0;
   int64_t long_term_ = 0;

@@ -18,17 +18,15 @@ constexpr int64_t kLowStreamShare = 50;
 constexpr int64_t kMinProtectedVideoBps = 65000;
 constexpr double kHeavyLoss = 0.2;
 constexpr double kOverflowLoss = 0.03;
-constexpr int64_t kFullQueueMs = 100;
+constexpr double kOverloadLoss = 0.3;
+constexpr int64_t kQueueMs = 100;
 constexpr int64_t kNarrowEstimate = 300;
 constexpr int32_t kFillingPercent = 15;
-constexpr double kOverloadLoss = 0.3;
-constexpr int64_t kLongRoundTripMs = 400;
 constexpr int64_t kVoiceRate = 45;
+constexpr int kMostUselessCuts = 3;
 constexpr int32_t kVgaPixels = 640 * 480;
 // The part of the estimate that is sent. Single precision on purpose: 300 has to give 270.
 constexpr float kUsedShare = 0.9f;
-
-bool IsBroadcast() { return get(profile::kApplicationMode) == kApplicationModeLive; }
 
 int64_t UsedPartOf(int64_t estimate) {
   return static_cast<int64_t>(static_cast<float>(estimate) * kUsedShare);
@@ -124,6 +122,9 @@ void SendRateControl::OnReport(const NetworkReport& report) {
   network.rate_deviation = report.rate_deviation_percent;
   network.delay_trend = -int64_t{report.delay_trend_ms};
   network.min_delay_trend = std::min(network.min_delay_trend, network.delay_trend);
+  // Encoders don't keep low rates exactly, and a queue of ours brings more than twice this on top.
+  const bool brings_more = report.bandwidth_kbps > target_send_rate + kVoiceRate / 2;
+  useless_cuts = HasQueue() && !brings_more ? useless_cuts + is_full : 0;
 }
 
 // A delay that lasts is the way's own, or comes from clocks that drift. With a few losses such a line would
@@ -136,6 +137,7 @@ void SendRateControl::RaiseLeastDelays() {
 BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, int64_t now_ms) {
   const bool tovu_app = get(profile::kTovuApp);
   const int64_t low_stream_share = with_low_stream ? kLowStreamShare : 0;
+  FollowOthers();
   is_full = IsFull();
   if (std::exchange(first_check, false) && !is_full) {
     StartEstimate();
@@ -143,9 +145,8 @@ BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, 
     FollowDelay();
     BoundByReport(tovu_app);
   }
-  RebaseDelayWhenLow(tovu_app);
   ApplyCap(pixels, low_stream_share, tovu_app);
-  if (IsBroadcast()) ApplyBroadcastFloor(pixels, low_stream_share, now_ms);
+  if (IsLiveBroadcasting()) ApplyBroadcastFloor(pixels, low_stream_share, now_ms);
   target_send_rate = std::max<int64_t>(UsedPartOf(estimate) - Headroom() - low_stream_share, 0);
   RestoreAndSave();
   return ShareWithParity();
@@ -159,22 +160,28 @@ void SendRateControl::StartEstimate() {
   estimate = network.bandwidth < 200 ? network.bandwidth : network.bandwidth - 100;
 }
 
-// The delay's tables lower the rate once pictures have waited for half a second, and never where the queue is
-// shorter: by then a narrow line has lost half of the voice. A full queue shows in these ways:
-// - The delay has grown and packets are lost. Either alone may be the way's own. On a narrow line, late
-//   confirmations are enough: once packets are lost there, no picture comes for seconds.
-// - Pictures arrive more slowly than they were captured, and are confirmed late. That shows a line that has
-//   just narrowed in the first report, and isn't mere jitter.
+bool SendRateControl::HasQueue() const { return DelayExcess() > kQueueMs; }
+
+// - Confirmations are late, and packets wait on a narrow line, or arrive more slowly than they were sent. The
+//   latter shows a line that has just narrowed in the first report. Either alone may be jitter, or a queue on
+//   the way back.
 // - Losses grow with what is sent, where the queue is too short to show in the delay.
-// - Losses are very heavy on a long way, where it was full from the start, or in a broadcast: there what is
-//   lost is sent again, so the losses stay, and no picture gets through.
+// - A broadcast's losses are very heavy. What is lost is sent again, so they stay, and no picture comes.
 bool SendRateControl::IsFull() const {
-  const bool waits = round_trip.latest() > round_trip.minimum() + kFullQueueMs;
-  const bool loses = network.smoothed_loss > kOverflowLoss;
-  return (DelayExcess() > kFullQueueMs && (loses || (waits && estimate < kNarrowEstimate))) ||
-         (network.rate_deviation < -kFillingPercent && waits) ||
-         (network.last_loss > kOverflowLoss && loss_trend.FollowsRate()) ||
-         (network.last_loss > kOverloadLoss && (IsBroadcast() || round_trip.latest() > kLongRoundTripMs));
+  const bool is_late = round_trip.latest() > round_trip.minimum() + kQueueMs;
+  const bool fills = (HasQueue() && estimate < kNarrowEstimate) || network.rate_deviation < -kFillingPercent;
+  return (is_late && fills) || (network.last_loss > kOverflowLoss && loss_trend.FollowsRate()) ||
+         (network.last_loss > kOverloadLoss && IsLiveBroadcasting());
+}
+
+void SendRateControl::FollowOthers() {
+  const int64_t delay = round_trip.latest();
+  if (useless_cuts >= kMostUselessCuts || round_trip.StaysLateAfterPauses()) others_delay = delay;
+  // TCP's queue goes up and down by a third. A delay quite unlike it has another cause, which may be ours.
+  if (delay < others_delay / 2 || delay > 2 * others_delay) others_delay = 0;
+  if (others_delay == 0) return;
+  network.min_delay_trend = network.delay_trend;
+  round_trip.Rebase();
 }
 
 void SendRateControl::FollowDelay() {
@@ -196,14 +203,6 @@ void SendRateControl::BoundByReport(bool tovu_app) {
   // What a full line has to give goes to the voice first.
   if (is_full) estimate = std::min(estimate, network.bandwidth - kVoiceRate);
   estimate = std::max(estimate, LeastEstimate(tovu_app));
-}
-
-// A delay at the least rate isn't of our making: it becomes the new normal. At a higher one it may still be
-// the queue of a narrow line, which would go unnoticed.
-void SendRateControl::RebaseDelayWhenLow(bool tovu_app) {
-  if (estimate > LeastEstimate(tovu_app)) return;
-  network.min_delay_trend = network.delay_trend;
-  round_trip.Rebase();
 }
 
 void SendRateControl::ApplyCap(int32_t pixels, int64_t low_stream_share, bool tovu_app) {

@@ -23,6 +23,14 @@ struct BandwidthDecision {
 
 // Makes a send rate and a share of parity out of network reports and the round-trip delay. Rates are in
 // kbit/s.
+//
+// The estimate follows the delay, by tables that act once pictures have waited for half a second. By then a
+// narrow line has lost half of the voice, and so there are two more rules:
+// - When the line is full (IsFull), video leaves room for the voice at once.
+// - That empties a queue of our own, and while it does, more arrives than is sent. Where the queue stays and
+//   no more arrives, others fill the line, or the way has become longer, and sending less helps nobody. Then
+//   the delay counts as the way's own, and the estimate grows again (FollowOthers). Without this, somebody's
+//   upload pushes our rate down to the least, and keeps it there.
 struct SendRateControl {
   // What outlasts a reset.
   struct Settings {
@@ -61,12 +69,15 @@ struct SendRateControl {
   int64_t target_bitrate = 0;  // the send rate without parity
   bool first_check = true;
   bool is_full = false;      // the line, at the last decision
+  int useless_cuts = 0;      // reports in a row of a queue that stayed, though less was sent
+  int64_t others_delay = 0;  // the round trip when others were found to fill the line; 0 if they don't
   bool below_floor = false;  // of broadcasts
   bool restore_pending = false;
 
  private:
   int64_t Headroom() const { return audio_bitrate_headroom / 1000; }
   int64_t DelayExcess() const { return network.delay_trend - network.min_delay_trend; }
+  bool HasQueue() const;
   // Whether the line carries less than is sent.
   bool IsFull() const;
 
@@ -74,7 +85,7 @@ struct SendRateControl {
   void StartEstimate();
   void FollowDelay();
   void BoundByReport(bool tovu_app);
-  void RebaseDelayWhenLow(bool tovu_app);
+  void FollowOthers();
   void ApplyCap(int32_t pixels, int64_t low_stream_share, bool tovu_app);
   void ApplyBroadcastFloor(int32_t pixels, int64_t low_stream_share, int64_t now_ms);
   void RestoreAndSave();

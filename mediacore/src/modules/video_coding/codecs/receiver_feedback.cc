@@ -113,7 +113,7 @@ bool ReceiverFeedback::HoldsPictureBack() const {
   int32_t busy = 0;
   ForEachActive([&](const BcManager& manager) {
     ++active;
-    busy += manager.LacksReports();
+    busy += manager.HoldsPictureBack();
   });
   return active == 1 && busy == 1;
 }
