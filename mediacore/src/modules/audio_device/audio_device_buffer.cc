@@ -1,5 +1,6 @@
 #include "modules/audio_device/audio_device_buffer.h"
 
+#include <chrono>
 #include <cstring>
 #include <mutex>
 #include <thread>
@@ -13,12 +14,24 @@ namespace {
 constexpr int kHighDelayMs = 300;
 constexpr int kBlocksBetweenDelayWarnings = 500;
 
-// Locks aren't fair. A thread that is late, since the application's observer is slow, comes back at once. It
-// would keep the other direction's thread out of the transport, and the engine's thread out of the mixer.
-void LetOthersIn(std::chrono::steady_clock::time_point last_turn) {
-  constexpr std::chrono::milliseconds kPause(1);  // enough for a busy machine to run them
-  if (std::chrono::steady_clock::now() - last_turn < kPause) std::this_thread::sleep_for(kPause);
-}
+// Holds the transport for one block. Locks aren't fair: a thread that is late, since the application's
+// observer is slow, comes back at once. It would keep the other direction's thread out of the transport, and
+// the engine's thread out of the mixer.
+class Turn {
+ public:
+  explicit Turn(CriticalSection& lock) : hold_(lock) {}
+  ~Turn() {
+    constexpr std::chrono::milliseconds kLongTurn(5);  // a few short ones in a row keep nobody out
+    constexpr std::chrono::milliseconds kPause(1);     // enough for a busy machine to run the others
+    hold_.unlock();
+    if (Clock::now() - start_ > kLongTurn) std::this_thread::sleep_for(kPause);
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  std::unique_lock<CriticalSection> hold_;
+  const Clock::time_point start_ = Clock::now();
+};
 
 int32_t Close(FileWrapper& file) {
   file.Flush();
@@ -169,8 +182,7 @@ int32_t AudioDeviceBuffer::DeliverRecordedData() {
   const Format& format = recorded_.format;
   if (format.sample_rate_hz == 0 || recorded_.frames == 0) return -1;
 
-  LetOthersIn(last_delivery_);
-  std::scoped_lock hold(callback_lock_);
+  const Turn turn(callback_lock_);
   if (transport_ == nullptr) {
     Trace::Add(kTraceWarning, kTraceAudioDevice, id_,
                "failed to deliver recorded data (AudioTransport does not exist)");
@@ -181,7 +193,6 @@ int32_t AudioDeviceBuffer::DeliverRecordedData() {
       recorded_.samples, recorded_.frames, format.BytesPerFrame(), format.channels, format.sample_rate_hz,
       static_cast<uint32_t>(playout_delay_ms_ + recording_delay_ms_), clock_drift_, current_mic_level_,
       key_pressed_, new_mic_level);
-  last_delivery_ = std::chrono::steady_clock::now();
   ++delivered_recordings_;
   if (result != -1) new_mic_level_ = new_mic_level;
   return 0;
@@ -196,8 +207,7 @@ int32_t AudioDeviceBuffer::RequestPlayoutData(uint32_t frames) {
   played_.frames = frames;
   std::memset(played_.samples, 0, played_.Bytes());  // or a transport that fails has the last block repeated
 
-  LetOthersIn(last_request_);
-  std::scoped_lock hold(callback_lock_);
+  const Turn turn(callback_lock_);
   if (transport_ == nullptr) {
     Trace::Add(kTraceWarning, kTraceAudioDevice, id_,
                "failed to feed data to playout (AudioTransport does not exist)");
@@ -207,7 +217,6 @@ int32_t AudioDeviceBuffer::RequestPlayoutData(uint32_t frames) {
   const int32_t result =
       transport_->NeedMorePlayData(frames, played_.format.BytesPerFrame(), played_.format.channels,
                                    played_.format.sample_rate_hz, played_.samples, frames_written);
-  last_request_ = std::chrono::steady_clock::now();
   ++delivered_playouts_;
   if (result != 0) Trace::Add(kTraceError, kTraceAudioDevice, id_, "NeedMorePlayData() failed");
   return static_cast<int32_t>(frames_written);

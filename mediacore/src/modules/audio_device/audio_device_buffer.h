@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
 #include <cstdint>
 #include <memory>
 
@@ -101,11 +100,9 @@ class AudioDeviceBuffer final {
   int recording_delay_ms_ = 0;
   int clock_drift_ = 0;
   int blocks_until_delay_warning_ = 0;
-  std::chrono::steady_clock::time_point last_delivery_;
 
   // The render thread's own.
   Block played_;
-  std::chrono::steady_clock::time_point last_request_;
 
   std::atomic<uint32_t> delivered_recordings_ = 0;
   std::atomic<uint32_t> delivered_playouts_ = 0;
