@@ -169,16 +169,17 @@ void CallContext::exitCall() {
     log(kLogInfo, "***CALL END");
     forgetCallSettings();
   }
-  endShare();
   enableLastmileTest(m_parameters.network.lastmileTest());
 }
 
-// This isn't done after an echo test: secret and mutes are set before the call for which they are meant.
+// This isn't done after an echo test: secret, mutes and a share are set before the call for which they are
+// meant.
 void CallContext::forgetCallSettings() {
   m_parameters.audio.mutePeers.set(false);
   m_parameters.video.mutePeers.set(false);
   m_parameters.session.encryptionMasterKey.set("");
   muteLocalMedia(false);
+  endShare();
 }
 
 // Also ends a share that still waits for video. A preview goes back to the camera.

@@ -34,6 +34,15 @@ class FakePolicyService : public IPolicyService {
   bool& m_localConfiguration;
 };
 
+struct NotedKeys : IParameterHandler {
+  int setParameter(const char* key, const JsonValue&) override {
+    keys.push_back(key);
+    return 0;
+  }
+  int getParameter(const char*, const char*, JsonValue&) override { return -kErrorNotSupported; }
+  std::vector<std::string> keys;
+};
+
 // A service that notes its end.
 template <class Service>
 struct Ending : Service {
@@ -123,11 +132,16 @@ TEST_F(CallContextTest, ACallLivesFromJoinToLeave) {
 
 TEST_F(CallContextTest, AnEchoTestLeavesTheSettingsOfTheNextCallAlone) {
   set(R"({"rtc.encryption.master_key": "S3cret", "rtc.audio.mute_me": true, "rtc.audio.mute_peers": true})");
+  set(R"({"che.video.start_screen_capture": 0})");
   call.startEchoTest();
   call.stopEchoTest();
   EXPECT_EQ(call.parameters().session.encryptionMasterKey(), "S3cret");
   EXPECT_TRUE(call.parameters().audio.muteMe());
   EXPECT_TRUE(call.parameters().audio.mutePeers());
+  NotedKeys nextMediaEngine;
+  context->parameterRegistry().registerPrefixHandler("che.", &nextMediaEngine);
+  EXPECT_THAT(nextMediaEngine.keys, ElementsAre("che.video.start_screen_capture"));
+  context->parameterRegistry().unregisterPrefixHandler("che.");
 }
 
 TEST_F(CallContextTest, RefusesWhatDoesNotFitItsState) {

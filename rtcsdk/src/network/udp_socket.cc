@@ -76,9 +76,10 @@ SocketAddress sourceAddressTo(const SocketAddress& server, uint16_t port) {
   const int descriptor = socket(server.family(), SOCK_DGRAM, IPPROTO_UDP);
   if (descriptor < 0) return source;
   socklen_t length = SocketAddress::capacity();
-  if (bind(descriptor, any.data(), any.length()) == 0 &&
-      connect(descriptor, server.data(), server.length()) == 0)
-    getsockname(descriptor, source.data(), &length);
+  bind(descriptor, any.data(), any.length());  // if somebody else has the port by now, any other has to do
+  if (connect(descriptor, server.data(), server.length()) == 0 &&
+      getsockname(descriptor, source.data(), &length) == 0 && port)
+    source.setPort(port);
   close(descriptor);
   return source;
 }

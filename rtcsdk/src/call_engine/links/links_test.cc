@@ -21,6 +21,7 @@
 #include "network/udp_server.h"
 
 static bool g_arePortsTaken = false;
+static bool g_areKnownPortsTaken = false;        // those that are asked for by their number
 static const char* g_ownAddress = nullptr;       // from which datagrams seem to leave
 static const char* g_oddPortsAddress = nullptr;  // from which those of odd ports do
 
@@ -35,7 +36,9 @@ extern "C" int getsockname(int descriptor, sockaddr* address, socklen_t* length)
 }
 
 extern "C" int bind(int descriptor, const sockaddr* address, socklen_t length) noexcept {
-  if (!g_arePortsTaken) return static_cast<int>(syscall(SYS_bind, descriptor, address, length));
+  const bool isKnown = reinterpret_cast<const sockaddr_in*>(address)->sin_port != 0;
+  if (!g_arePortsTaken && !(isKnown && g_areKnownPortsTaken))
+    return static_cast<int>(syscall(SYS_bind, descriptor, address, length));
   errno = EADDRINUSE;
   return -1;
 }
@@ -198,8 +201,14 @@ TEST_F(LinksTest, LogsInAgainOnceWhenPacketsLeaveFromAnotherAddress) {
   join();
   g_ownAddress = "10.0.0.2";
   run(3000);
-  g_ownAddress = nullptr;
   EXPECT_EQ(relay.count<VosLoginRequest>(), 2u);
+  // By now another program has the port from which the way was asked for.
+  g_areKnownPortsTaken = true;
+  g_ownAddress = "10.0.0.3";
+  run(3000);
+  g_areKnownPortsTaken = false;
+  g_ownAddress = nullptr;
+  EXPECT_EQ(relay.count<VosLoginRequest>(), 3u);
   EXPECT_TRUE(call().isJoined());
 }
 
@@ -264,12 +273,17 @@ TEST_F(LinksTest, AStandstillOfTheEngineIsNoSilenceOfTheServer) {
   const auto standStill = [this] { advance(context->networkEngine(), 5000, 5000); };
   standStill();
   run(5000);
+  relay.isSilent = true;  // as if the way to it were long
+  standStill();
+  run(1500);
+  relay.isSilent = false;
+  run(5000);
   EXPECT_EQ(relay.count<VosLoginRequest>(), 1u);
 
   // A server that has forgotten us meanwhile is asked again soon.
   relay.isSilent = true;
   standStill();
-  run(650);
+  run(2500);
   EXPECT_GT(relay.count<VosLoginRequest>(), 1u);
 }
 

@@ -1,5 +1,6 @@
 #include "call_engine/links/vos_client.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <utility>
 
@@ -306,17 +307,19 @@ void VosClient::onKeepAlive() {
   constexpr uint64_t kQuietMs = 1000;
   constexpr uint64_t kPingIntervalMs = 2000;
   constexpr uint64_t kStandstillMs = 1500;
+  constexpr uint64_t kAnswerMs = 2000;  // as long as a login may take
   const uint64_t now = steadyMs();
-  const uint64_t silenceMs = now - m_lastReceiveMs;
   // This client may have stood still itself, as while a sound device hangs. Then the silence was our own, and
-  // the server has until the next tick to answer.
-  const bool stoodStill = now - std::exchange(m_lastKeepAliveMs, now) > kKeepAliveMs + kStandstillMs;
+  // the server still has time to answer.
+  if (now - std::exchange(m_lastKeepAliveMs, now) > kKeepAliveMs + kStandstillMs)
+    m_lastReceiveMs = std::max(m_lastReceiveMs, now - (kLostMs - kAnswerMs));
+  const uint64_t silenceMs = now - m_lastReceiveMs;
   if (hasMoved()) {
     log(kLogInfo, "[ch%d] another way to the vos: login again", m_id);
     m_udp.close();  // what still comes the old way is no sign that the server knows the new one
     m_keepAliveTimer.reset();
     setState(kErrorOpenChannelTimedOut, 0);
-  } else if (silenceMs > kLostMs && !stoodStill) {
+  } else if (silenceMs > kLostMs) {
     log(kLogError,
         m_isJoined ? "[ch%d] lost vos connection, diff %d ms" : "[ch%d] login vos timeout, diff %d ms", m_id,
         static_cast<int>(silenceMs));
