@@ -11,7 +11,7 @@ namespace {
 
 constexpr int64_t kSilenceBeforeIntraMs = 5000;
 
-// Held shared for the whole of a send.
+// Each send holds this lock, shared, from beginning to end.
 std::shared_mutex g_sender_lock;
 IBcSender* g_sender = nullptr;
 
@@ -182,7 +182,7 @@ void BcManager::UpdateBweForBroadcast(int32_t pixels, int32_t* delay_ms, int32_t
   state_.bandwidth_send_flag = false;
 }
 
-// True when the delay has jumped.
+// Returns true when the delay has jumped.
 bool BcManager::ConsumePictureReports(int32_t* delay_ms) {
   const GoodBadInfo& info = state_.store.info();
   if (!state_.get_good_bad_inf_send || info.count == 0) return false;

@@ -56,15 +56,15 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   // How many earlier frames a picture report repeats.
   static constexpr int kGoodBadInfoInterleave = 7;
 
-  // Never destroyed.
+  // Returns the process's own manager, which is never destroyed.
   static BcManager* Instance();
-  // The sender of all managers, or null. Once this returns, no thread is in the previous one.
+  // Sets the sender of all managers, or none with null. Once this returns, no thread is in the previous one.
   static void SetSender(IBcSender* sender);
   static void SetCodingScheme(CodingScheme scheme) { dual_stream_ = scheme == kDualStreamCoding; }
   static bool GetDualStreamEnabled() { return dual_stream_; }
 
   explicit BcManager(uint32_t uid);
-  // The other's state, with the user id 0 and no decoder status handler.
+  // Copies the other's state, but has the user id 0 and no decoder status handler.
   BcManager(const BcManager& other);
   BcManager& operator=(const BcManager&) = delete;
 
@@ -94,19 +94,19 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   bool HoldsPictureBack() const;
   // Whether there was a picture report since the last reset.
   bool HasReportedPictures() const { return Read(state_.good_bad_received); }
-  // Of the last picture report or reset, in ms.
+  // Returns the time of the last picture report or reset, in ms.
   int64_t GetLastGoodBadInfoMsgTime() const { return Read(state_.last_good_bad_info_msg_time); }
-  // 0 is the high stream, 1 the low one.
+  // Stream type 0 is the high stream, 1 the low one.
   uint32_t GetRequestedStreamType() const { return Read(state_.requested_stream_type); }
   void SetRequestedStreamType(uint32_t type) { Write(state_.requested_stream_type, type); }
 
   // --- 2. Key frames
 
-  // Bad ones in a row.
+  // Returns how many pictures in a row were bad.
   uint32_t GetBadPictureCountSend() const { return Read(state_.bad_picture_count_send); }
   void ResetBadPictureCountSend() { Write(state_.bad_picture_count_send, 0); }
   void InreaseBadPictureCountSend();
-  // An IntraRequest.
+  // The request is an IntraRequest.
   int32_t GetIntraRequestSend() const { return Read(state_.intra_request_send); }
   void SetIntraRequestSend(int32_t request) { Write(state_.intra_request_send, request); }
   // Asks for a key frame every 5 s for which a receiver that has reported is silent.
@@ -117,7 +117,7 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   // Whether a network report came since the flag was reset.
   bool GetBandwidthSendFlag() const { return Read(state_.bandwidth_send_flag); }
   void ResetBandwidthSendFlag() { Write(state_.bandwidth_send_flag, false); }
-  // Set by Reset.
+  // Reset sets this flag.
   bool GetInitialBandwidthSendFlag() const { return Read(state_.initial_bandwidth_send_flag); }
   void ResetInitialBandwidthSendFlag() { Write(state_.initial_bandwidth_send_flag, false); }
   // Moves the rates below and the FEC level one step, for pictures of this many pixels. With `dual`, 50
@@ -127,27 +127,28 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   // give a reason. The outputs may be null; each is written only when there is news.
   void UpdateBweForBroadcast(int32_t pixels, int32_t* delay_ms = nullptr, int32_t* loss_percent = nullptr);
 
-  // As reported, with the audio headroom.
+  // Returns the reported bandwidth, with the audio headroom.
   uint32_t GetBandwidth() const { return Read(rates_.network.bandwidth); }
   uint32_t GetEstMaxVideoBandwidth() const { return Read(rates_.estimate); }
   void SetEstMaxVideoBandwidth(uint32_t kbps) { Write(rates_.estimate, kbps); }
-  // For video and its parity. A rate that is set also outlasts Reset.
+  // This rate is for video and its parity. A rate that is set also outlasts Reset.
   uint32_t GetTargetSendRate() const { return Read(rates_.target_send_rate); }
   void SetTargetSendRate(uint32_t kbps);
-  // For video alone.
+  // This rate is for video alone.
   uint32_t GetTargetBitrate() const { return Read(rates_.target_bitrate); }
-  // With 0, the picture's size decides.
+  // With a maximum of 0, the picture's size decides.
   void SetMaxBandwidthSend(uint32_t kbps) { Write(rates_.settings.max_bandwidth_send, kbps); }
   void SetAudioBitRateHeadroom(int32_t bps) { Write(rates_.audio_bitrate_headroom, bps); }
-  // What the SDK sends afresh, and what it sends again. No decision needs it.
+  // Takes what the SDK sends afresh, and what it sends again. No decision needs it.
   void ActualSendBitrate(int32_t /*fresh_kbps*/, int32_t /*resent_kbps*/) {}
-  // Each since it was last asked for; the time is in ms.
+  // Both count from when they were last asked for. The time is in ms.
   int32_t GetUplinkFreezeTime();
   uint32_t GetUplinkFreezeCount();
 
   // --- 4. The encoded frame
 
-  // It leaves now. Reports of this number or a later one are of an earlier encoder's frames, and forgotten.
+  // Notes that the frame leaves now. Reports of this number or a later one are of an earlier encoder's
+  // frames, and forgotten.
   void UpdateInfoAfterEncodeAFrame(uint32_t frame_number);
   uint32_t frame_number_enc() const { return Read(state_.frame_number_enc); }
   void set_frame_number_enc(uint32_t frame_number) { Write(state_.frame_number_enc, frame_number); }
@@ -157,7 +158,7 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   // in each interval gets level 1, and all others none.
   void set_fec_ratio_level(int32_t level, bool connected, int32_t interval_ms);
   void set_encoder_frame_state(int32_t state) { Write(state_.encoder_frame_state, state); }
-  // With 0, the loss decides.
+  // With level 0, the loss decides.
   void SetFecCfgLevel(int32_t level) { Write(rates_.settings.fec_cfg_level, level); }
   int SetFecMode(int32_t mode);
 
@@ -168,7 +169,7 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
   void OnDecodingResult(bool key_frame, int result) override;
   int SendBcMessage(const BackChannelMessage& message);
   int Send(std::string_view address, int port, uint32_t uid, std::span<const uint8_t> datagram) override;
-  // False for a datagram that isn't of the back channel.
+  // Returns false for a datagram that isn't of the back channel.
   bool OnIncomingMessage(std::span<const uint8_t> datagram);
   int StartReceive(IUdpMessagingCallback* receiver, UdpReceiverType type) override;
   int StopReceive(UdpReceiverType type) override;
@@ -177,7 +178,7 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
  private:
   static constexpr int64_t kNever = -1;
 
-  // As Reset leaves it. Times are in ms.
+  // The initial values are those that Reset leaves. Times are in ms.
   struct State {
     GoodBadStore store;
     bool get_good_bad_inf_send = false;
@@ -213,7 +214,7 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
 
   std::atomic<uint32_t> uid_;
 
-  // A lock of its own: the handler takes its own lock, under which it sends through this manager.
+  // Guards the handler alone: the handler takes a lock of its own, under which it sends through this manager.
   CriticalSection handler_lock_;
   DecoderStatusCallback* decoder_status_handler_ = nullptr;
 

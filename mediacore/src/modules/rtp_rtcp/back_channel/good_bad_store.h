@@ -12,7 +12,7 @@ namespace VoctaRTC {
 struct GoodBadInfo {
   static constexpr uint32_t kCapacity = 1024;
 
-  // 1 for a decoded frame, 0 for one that was lost or failed.
+  // A status is 1 for a decoded frame, and 0 for one that was lost or failed.
   std::span<const uint8_t> statuses() const { return std::span(entries).first(count); }
 
   uint32_t start_frame_number = 0;  // of the first status
@@ -23,17 +23,17 @@ struct GoodBadInfo {
 // Joins picture reports into one run of frames, which the encoder consumes from its front.
 class GoodBadStore {
  public:
-  // False when the report is so far behind that the numbering must have begun again.
+  // Returns false when the report is so far behind that the numbering must have begun again.
   bool Add(const PictureReport& report, int64_t now_ms);
   void ConsumeUpTo(uint32_t frame_number);
 
   const GoodBadInfo& info() const { return info_; }
   uint32_t last_consumed() const { return start_frame_number_local_; }
-  // The latest frame that was reported, be it good or bad.
+  // Returns the latest frame that was reported, be it good or bad.
   uint32_t newest() const {
     return info_.count > 0 ? info_.start_frame_number + info_.count - 1 : start_frame_number_local_;
   }
-  // When the run last grew at its end.
+  // Returns when the run last grew at its end.
   int64_t update_time_ms() const { return update_time_ms_; }
 
  private:

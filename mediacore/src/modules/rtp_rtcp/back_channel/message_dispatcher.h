@@ -14,7 +14,7 @@ enum UdpReceiverType : int32_t { kOtherDatagrams = 0, kBackChannelDatagrams = 1,
 class IUdpMessagingCallback {
  public:
   virtual ~IUdpMessagingCallback() = default;
-  // 0 when the datagram was taken, else -1.
+  // Returns 0 when the datagram was taken, else -1.
   virtual int OnUdpMessage(std::span<const uint8_t> datagram) = 0;
 };
 
@@ -32,7 +32,7 @@ class UdpMessaging {
 class IMessageHandler {
  public:
   virtual ~IMessageHandler() = default;
-  // The message is whole.
+  // Called with whole messages only.
   virtual void OnMessage(const BackChannelMessage& message, uint32_t datagram_length) = 0;
 };
 

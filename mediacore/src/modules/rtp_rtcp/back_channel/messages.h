@@ -39,7 +39,7 @@ struct BackChannelMessage {
   std::span<const uint8_t> payload;  // as it came; lent
 };
 
-// How the stream arrives.
+// Tells the sender how its stream arrives.
 struct NetworkReport {
   static constexpr size_t kSize = 18;
 
@@ -73,12 +73,13 @@ class PictureReport {
 
   int count() const { return payload_[0]; }
   uint32_t first_frame() const;
-  // Of the frame first_frame() + index.
+  // Whether the frame first_frame() + index was decoded.
   bool IsGood(int index) const;
 
-  // Up to the last good one: the zeros behind it can't be told from padding.
+  // Returns how many earlier frames are repeated, up to the last good one: the zeros behind it can't be told
+  // from padding.
   int RedundantCount() const;
-  // Of the frame first_frame() - distance, for a distance of 1 to RedundantCount().
+  // Whether the frame first_frame() - distance was decoded, for a distance of 1 to RedundantCount().
   bool WasGood(int distance) const { return IsGood(count() + distance - 1); }
 
  private:

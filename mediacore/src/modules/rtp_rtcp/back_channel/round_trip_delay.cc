@@ -8,9 +8,10 @@ namespace {
 
 constexpr int64_t kFarMs = 500;
 constexpr int64_t kSteadyMs = 30;
-// Less, and lines that are always narrow lose pictures: reports wait there behind the other side's.
+// A report that is later than this shows a busy line. With less, lines that are always narrow lose pictures:
+// reports wait there behind the other side's.
 constexpr int64_t kLateMs = 400;
-// Then a frame goes out all the same: the reports themselves may have been lost.
+// After such a pause a frame goes out all the same: the reports themselves may have been lost.
 constexpr int64_t kLongestPauseMs = 500;
 
 }  // namespace

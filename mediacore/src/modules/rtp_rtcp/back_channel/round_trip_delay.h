@@ -5,7 +5,7 @@
 
 namespace VoctaRTC {
 
-// Brings a least delay closer to a longer one: halfway within some 20 reports.
+// Returns a least delay that has come closer to a longer one: it is halfway after some 20 reports.
 constexpr int64_t RaisedTo(int64_t delay_ms, int64_t least_ms) {
   return least_ms + (delay_ms - least_ms + 31) / 32;
 }
@@ -14,7 +14,7 @@ constexpr int64_t RaisedTo(int64_t delay_ms, int64_t least_ms) {
 class RoundTripDelay {
  public:
   void OnEncoded(uint32_t frame_number, int64_t now_ms);
-  // False when it isn't known when the frame was encoded.
+  // Returns false when it isn't known when the frame was encoded.
   bool OnConfirmed(uint32_t frame_number, int64_t report_time_ms);
   // Takes the latest delay as the way's own, and forgets the earlier ones: they would lower the minimum
   // again.
@@ -22,7 +22,7 @@ class RoundTripDelay {
   // Brings the minimum closer to the average.
   void RaiseMinimum();
 
-  // Until then, all but the latest delay are 0.
+  // While there is no average, all delays but the latest are 0.
   bool HasAverage() const { return sample_count_ == kSamples; }
   // Whether the first frames show that the way itself is long. A line that needs as long for a key frame
   // because it is narrow needs longer still for the next. False once there is an average, which may hold a
@@ -45,7 +45,7 @@ class RoundTripDelay {
   static constexpr int kSamples = 16;
 
   void SetMinimum(int64_t ms);
-  // More than the way itself takes. The first frame has it to itself.
+  // Whether a delay is much more than the way itself takes. The first frame has the way to itself.
   bool IsLate(int64_t delay_ms) const;
   int64_t SinceEncoding(uint32_t frame_number, int64_t now_ms) const;
 

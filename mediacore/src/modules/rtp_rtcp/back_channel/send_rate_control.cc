@@ -162,6 +162,7 @@ void SendRateControl::StartEstimate() {
 
 bool SendRateControl::HasQueue() const { return DelayExcess() > kQueueMs; }
 
+// The line is full when one of these holds:
 // - Confirmations are late, and packets wait on a narrow line, or arrive more slowly than they were sent. The
 //   latter shows a line that has just narrowed in the first report. Either alone may be jitter, or a queue on
 //   the way back.

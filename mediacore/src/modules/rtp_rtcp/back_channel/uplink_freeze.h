@@ -22,7 +22,8 @@ class UplinkFreeze {
     }
   }
 
-  // Both since they were last taken. A freeze that goes on is counted each time that the time is taken.
+  // These two count from when they were last taken. A freeze that goes on is counted each time that the time
+  // is taken.
   int32_t TakeTimeMs(int64_t now_ms) {
     if (frozen_) {
       Count(now_ms);
