@@ -107,7 +107,12 @@ int RtcEngine::initializeEx(const RtcEngineContextEx& settings) {
   command.storageDirectory =
       settings.storageDirectory.empty() ? getDocumentsDirectory() : settings.storageDirectory;
   command.cacheDirectory = settings.cacheDirectory.empty() ? getCachesDirectory() : settings.cacheDirectory;
-  m_log.emplace(command.cacheDirectory);
+  command.pluginDirectory =
+      settings.pluginDirectory.empty() ? defaultPluginDirectory() : settings.pluginDirectory;
+  Packer packer;
+  if (command.pack(packer).empty()) return -kErrorInvalidArgument;  // a directory is too long
+
+  if (!m_log) m_log.emplace(command.cacheDirectory);
   rtc::log(kLogInfo, "Vocta Rtc Engine SDK ver %s build %d, built on %s %s", kSdkVersion, kSdkBuild,
            kBuildDate, kBuildTime);
 
@@ -119,15 +124,13 @@ int RtcEngine::initializeEx(const RtcEngineContextEx& settings) {
   auto controller = std::make_unique<RtcEngineController>(*context);
   if (!controller->commands().canWake() || !controller->streamMessages().canWake())
     return -kErrorInitNetEngine;
-  command.pluginDirectory =
-      settings.pluginDirectory.empty() ? defaultPluginDirectory() : settings.pluginDirectory;
-  if (const int error = controller->commands().post(command)) return error;
 
   m_context = std::move(context);
   m_controller = std::move(controller);
   m_qualityReportHost = settings.qualityReportHost;
-  m_initialized = true;
   m_thread = std::thread([this] { run(); });
+  m_initialized = true;
+  post(command);  // last, since an event handler may release the engine at once
   return 0;
 }
 
