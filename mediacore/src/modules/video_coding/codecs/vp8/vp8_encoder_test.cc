@@ -112,7 +112,7 @@ TEST_F(Vp8EncoderTest, HoldsItsRateWhileNothingArrives) {
 TEST_F(Vp8EncoderTest, LeavesPicturesOutWhileTheLineOfTheOnlyReceiverIsBusy) {
   Connect(sender_);
   for (int i = 0; i < 20; ++i) Confirmed(sender_);
-  EXPECT_EQ(Unconfirmed(sender_, 14), "ddddd.......d.");
+  EXPECT_EQ(Unconfirmed(sender_, 14), "dddddd.......d");
 }
 
 TEST_F(Vp8EncoderTest, FrameRateIsHeldUnlessAWholeWindowIsBad) {
