@@ -16,7 +16,7 @@ struct ParameterKey {
   bool isSecret = true;
 };
 
-// For what media servers and policies may set too, or only to this one value. Anybody could forge their
+// Marks what media servers and policies may set too, or only to this one value. Anybody could forge their
 // datagrams, so they have no say in which files of this computer are written or played, what it fetches, who
 // records the call, or its key; and they may switch microphone, camera and preview off, never on.
 constexpr ParameterKey forServers(ParameterKey key, const char* onlyValue = "") {

@@ -117,7 +117,7 @@ void VideoStream::fillSlot(const VideoLinkPacket& packet) {
   slot->isFirstOfFrame = packet.packetIndex == 0;
   slot->isLastOfFrame = packet.packetIndex + 1 == packet.framePackets;
   if (packet.frameKind == media::IVideoListener::PacketInfo::kKeyFrame) {
-    // With the packets before this one, which may be missing.
+    // The frame's packets before this one, which may be missing, are marked too.
     const auto count = std::min<ptrdiff_t>(packet.packetIndex, slot - m_window.begin());
     for (auto part = slot - count; part <= slot; ++part) part->isKeyFrame = true;
   }
@@ -136,8 +136,9 @@ void VideoStream::skipOtherStream(Window::iterator last, Window::iterator first)
   for (auto between = last + 1; between < first; ++between) between->isReceived = true;
 }
 
-// Oldest first, and nothing that can't be shown any more: what comes again takes room from what is fresh. On
-// a line that carries hardly more than the stream, answers that nobody can use would keep it full for good.
+// Asks for the oldest first, and for nothing that can't be shown any more: what comes again takes room from
+// what is fresh. On a line that carries hardly more than the stream, answers that nobody can use would keep
+// it full for good.
 void VideoStream::requestMissing() {
   constexpr int kMaxBaseDelayMs = 2000;
   constexpr size_t kMaxSlots = 256;

@@ -33,7 +33,7 @@ class VideoStream {
     bool isFirstOfFrame = false;
     bool isLastOfFrame = false;
     uint32_t frame = 0;
-    uint64_t missedMs = 0;  // since when a later packet is there
+    uint64_t missedMs = 0;  // when a later packet first came
     int requests = 0;
     uint64_t nextRequestMs = 0;
   };
