@@ -347,6 +347,29 @@ TEST_F(PeerManagerTest, AsksForVoiceAgainWhenAnAnswerCouldHaveCome) {
   EXPECT_THAT(lostBetween(11, 13), ElementsAre(12));
 }
 
+// An answer can be lost, too. Who only listens hears a broadcast late enough for another one.
+TEST_F(PeerManagerTest, OnlyTheAudienceAsksForVoiceUntilItComes) {
+  join(kChannelLiveBroadcasting);
+  uint16_t seq = 10;
+  const auto countRequests = [&] {
+    const uint16_t missing = seq + 1;
+    hearAudio(seq);
+    int requests = 0;
+    for (uint16_t last = seq; last < missing + 30; last = seq, run(100)) {
+      seq = std::max<uint16_t>(last + 1, missing + 1);
+      hearAudio(seq);
+      std::set<uint16_t> lost;
+      peers->collectLostAudioSeqs(from<AudioLinkPacket>(kPeer, seq), last, lost);
+      requests += lost.contains(missing);
+    }
+    return requests;
+  };
+  call().setClientRole(kRoleBroadcaster);
+  EXPECT_EQ(countRequests(), 1);
+  call().setClientRole(kRoleAudience);
+  EXPECT_EQ(countRequests(), 3);
+}
+
 TEST_F(PeerManagerTest, VoiceThatCameIsNotAskedForWhenALateAnswerReopensItsGap) {
   join();
   for (const uint16_t seq : {10, 12, 13, 14}) hearAudio(seq);

@@ -44,6 +44,10 @@ int RemotePeer::onAudioPacket(const AudioLinkPacket& packet) {
 // A late packet opens the gap behind it once more. Asking for all of it each time would multiply the traffic
 // of a network that is in trouble already, and so would asking again before an answer can be there.
 std::vector<uint16_t> RemotePeer::detectAudioLoss(const AudioLinkPacket& packet, uint16_t lastSeq) {
+  // An answer can be lost, too. The audience of a broadcast hears it a second late, which leaves time to ask
+  // again.
+  constexpr uint64_t kAudienceDelayMs = 1000;
+  constexpr uint64_t kAudiencePatienceMs = 400;
   // Muted voice doesn't enter the history: each answer would show a new gap, without end.
   if (state[kLocalAudioMuted] || m_context.parameters().audio.mutePeers()) return {};
   const uint64_t nowMs = packet.receiveTimeMs;
@@ -54,8 +58,14 @@ std::vector<uint16_t> RemotePeer::detectAudioLoss(const AudioLinkPacket& packet,
     m_audioRequests.erase(request);
   }
   std::vector<uint16_t> missing = m_audioHistory.detectLoss(packet.linkId, lastSeq, packet.seq);
-  if (missing.empty()) return missing;
-  const uint64_t intervalMs = std::max<uint64_t>(requestIntervalMs(), m_audioAnswerMs);
+  uint64_t patienceMs = requestIntervalMs();
+  if (m_context.isLiveAudience()) {
+    patienceMs = kAudiencePatienceMs;
+    for (const auto& [seq, request] : m_audioRequests) {
+      if (nowMs < request.firstMs + kAudienceDelayMs) missing.push_back(seq);
+    }
+  }
+  const uint64_t intervalMs = std::max(patienceMs, m_audioAnswerMs);
   std::erase_if(missing, [&](uint16_t seq) {
     const auto [request, isFirst] = m_audioRequests.try_emplace(seq, Request{nowMs, nowMs});
     if (!isFirst && request->second.lastMs + intervalMs > nowMs) return true;
