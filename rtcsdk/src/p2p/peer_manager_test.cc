@@ -347,7 +347,7 @@ TEST_F(PeerManagerTest, AsksForVoiceAgainWhenAnAnswerCouldHaveCome) {
   EXPECT_THAT(lostBetween(11, 13), ElementsAre(12));
 }
 
-// An answer can be lost, too. Who only listens hears a broadcast late enough for another one.
+// An answer can be lost, too. Somebody who only listens hears a broadcast late enough for another one.
 TEST_F(PeerManagerTest, OnlyTheAudienceAsksForVoiceUntilItComes) {
   join(kChannelLiveBroadcasting);
   uint16_t seq = 10;
