@@ -96,6 +96,12 @@ class PeerManagerTest : public testing::Test {
     packet.payload = text;
     return isResent ? peers->onStreamMessageResend(packet) : peers->onStreamMessage(packet);
   }
+  // What is asked for when the packet `seq` comes right after `last`.
+  std::set<uint16_t> lostBetween(uint16_t last, uint16_t seq, uint32_t uid = kPeer) {
+    std::set<uint16_t> lost;
+    EXPECT_EQ(peers->collectLostAudioSeqs(from<AudioLinkPacket>(uid, seq), last, lost), !lost.empty());
+    return lost;
+  }
   std::vector<std::string> heard() { return std::exchange(m_events, {}); }
 
   std::vector<std::string> resendRequests;
@@ -304,38 +310,28 @@ TEST_F(PeerManagerTest, NamesLostVoicePackets) {
   join();
   hearAudio(10);
   hearAudio(12);
-  const auto lostBefore = [this](uint16_t seq, uint32_t uid = kPeer) {
-    std::set<uint16_t> lost;
-    EXPECT_EQ(peers->collectLostAudioSeqs(from<AudioLinkPacket>(uid, seq), 10, lost), !lost.empty());
-    return lost;
-  };
-  EXPECT_THAT(lostBefore(14), ElementsAre(11, 13));
-  EXPECT_THAT(lostBefore(14, kPeer + 1), IsEmpty());
+  EXPECT_THAT(lostBetween(10, 14), ElementsAre(11, 13));
+  EXPECT_THAT(lostBetween(10, 14, kPeer + 1), IsEmpty());
   // The answers may be on their way now.
-  EXPECT_THAT(lostBefore(15), ElementsAre(14));
+  EXPECT_THAT(lostBetween(10, 15), ElementsAre(14));
   run(100);
-  EXPECT_THAT(lostBefore(14), ElementsAre(11, 13));
+  EXPECT_THAT(lostBetween(10, 14), ElementsAre(11, 13));
   call().session().linkRttMs = 100;  // an answer comes over our own line too
   run(100);
-  EXPECT_THAT(lostBefore(14), IsEmpty());
+  EXPECT_THAT(lostBetween(10, 14), IsEmpty());
   run(50);
-  EXPECT_THAT(lostBefore(14), ElementsAre(11, 13));
+  EXPECT_THAT(lostBetween(10, 14), ElementsAre(11, 13));
   run(150);
   peers->setPeerDelay(kPeer, 21846);  // three times as long is more than 16 bits hold
-  EXPECT_THAT(lostBefore(14), IsEmpty());
+  EXPECT_THAT(lostBetween(10, 14), IsEmpty());
   peers->setPeerDelay(kPeer, 0);
   call().parameters().session.resend.set(false);
-  EXPECT_THAT(lostBefore(14), IsEmpty());
+  EXPECT_THAT(lostBetween(10, 14), IsEmpty());
 }
 
 TEST_F(PeerManagerTest, AsksForVoiceAgainWhenAnAnswerCouldHaveCome) {
   join();
   hearAudio(10);
-  const auto lostBetween = [this](uint16_t last, uint16_t seq) {
-    std::set<uint16_t> lost;
-    peers->collectLostAudioSeqs(from<AudioLinkPacket>(kPeer, seq), last, lost);
-    return lost;
-  };
   EXPECT_THAT(lostBetween(10, 13), ElementsAre(11, 12));
   run(400);
   hearAudio(11);
@@ -358,9 +354,7 @@ TEST_F(PeerManagerTest, OnlyTheAudienceAsksForVoiceUntilItComes) {
     for (uint16_t last = seq; last < missing + 30; last = seq, run(100)) {
       seq = std::max<uint16_t>(last + 1, missing + 1);
       hearAudio(seq);
-      std::set<uint16_t> lost;
-      peers->collectLostAudioSeqs(from<AudioLinkPacket>(kPeer, seq), last, lost);
-      requests += lost.contains(missing);
+      requests += lostBetween(last, seq).contains(missing);
     }
     return requests;
   };
@@ -375,24 +369,19 @@ TEST_F(PeerManagerTest, VoiceThatCameIsNotAskedForWhenALateAnswerReopensItsGap) 
   for (const uint16_t seq : {10, 12, 13, 14}) hearAudio(seq);
   run(2000);
   hearAudio(11);
-  std::set<uint16_t> lost;
-  EXPECT_FALSE(peers->collectLostAudioSeqs(from<AudioLinkPacket>(kPeer, 15), 11, lost));
+  EXPECT_THAT(lostBetween(11, 15), IsEmpty());
 }
 
 TEST_F(PeerManagerTest, VoiceThatNobodyListensToIsNotAskedFor) {
   join();
   hearAudio(10);
-  const auto asks = [this](uint16_t seq) {
-    std::set<uint16_t> lost;
-    return peers->collectLostAudioSeqs(from<AudioLinkPacket>(kPeer, seq), seq - 2, lost);
-  };
   peers->setLocalAudioMuted(kPeer, true);
-  EXPECT_FALSE(asks(12));
+  EXPECT_THAT(lostBetween(10, 12), IsEmpty());
   peers->setLocalAudioMuted(kPeer, false);
   call().parameters().audio.mutePeers.set(true);
-  EXPECT_FALSE(asks(14));
+  EXPECT_THAT(lostBetween(12, 14), IsEmpty());
   call().parameters().audio.mutePeers.set(false);
-  EXPECT_TRUE(asks(16));
+  EXPECT_THAT(lostBetween(14, 16), ElementsAre(15));
 }
 
 TEST_F(PeerManagerTest, AsksAgainForMissingMessages) {
