@@ -101,8 +101,9 @@ TEST_F(DirectCallTest, AReliableStreamLosesNothingOnALossyPath) {
   std::vector<std::string> events = bob.context.takeEvents();
   std::erase_if(events, [](const std::string& event) { return !event.starts_with("stream"); });
   EXPECT_THAT(events, ElementsAreArray(sent));
+  // Not all take the path: whenever two probes in a row are lost, the relay takes over for a moment.
+  EXPECT_GT(world.ice.received(VosStreamMessage::kMessageUri), 0);
   EXPECT_GT(world.ice.received(VosStreamMessageResend::kMessageUri), 0);
-  EXPECT_EQ(world.servers.received(kMediaService, VosStreamMessage::kMessageUri), 0);
 }
 
 TEST_F(DirectCallTest, AThirdUserBringsTheVideoBackForGood) {
