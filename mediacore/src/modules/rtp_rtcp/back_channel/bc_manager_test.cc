@@ -275,8 +275,8 @@ TEST_F(BcManagerTest, ABroadcastFitsIntoALineTooNarrowForIt) {
 TEST_F(BcManagerTest, ABroadcastGivesWayToHeavyLossesWithoutADelay) {
   gApplicationMode = kApplicationModeLive;
   Decide({.bandwidth_kbps = 300});
-  Decide({.bandwidth_kbps = 80, .loss = 0.3});
-  EXPECT_EQ(manager_.GetTargetSendRate(), 216u);
+  Decide({.bandwidth_kbps = 80, .loss = 0.4});
+  EXPECT_EQ(manager_.GetTargetSendRate(), 216u) << "one report may be chance";
   Decide({.bandwidth_kbps = 60, .loss = 0.31});
   EXPECT_EQ(manager_.GetTargetSendRate(), 44u);
 }

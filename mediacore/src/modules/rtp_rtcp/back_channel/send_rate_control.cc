@@ -18,7 +18,7 @@ constexpr int64_t kLowStreamShare = 50;
 constexpr int64_t kMinProtectedVideoBps = 65000;
 constexpr double kHeavyLoss = 0.2;
 constexpr double kOverflowLoss = 0.03;
-constexpr double kOverloadLoss = 0.3;
+constexpr double kOverloadLoss = 0.25;
 constexpr int64_t kQueueMs = 100;
 constexpr int64_t kNarrowEstimate = 300;
 constexpr int32_t kFillingPercent = 15;
@@ -116,7 +116,7 @@ void SendRateControl::OnReport(const NetworkReport& report) {
     loss_trend.Add(report.bandwidth_kbps / (1 - report.loss), report.loss);
   }
   network.bandwidth = Headroom() + report.bandwidth_kbps;
-  network.last_loss = report.loss;
+  network.previous_loss = std::exchange(network.last_loss, report.loss);
   network.smoothed_loss = SmoothLoss(network.smoothed_loss, report.loss);
   network.burst_stats = report.bursts;
   network.rate_deviation = report.rate_deviation_percent;
@@ -167,12 +167,13 @@ bool SendRateControl::HasQueue() const { return DelayExcess() > kQueueMs; }
 //   latter shows a line that has just narrowed in the first report. Either alone may be jitter, or a queue on
 //   the way back.
 // - Losses grow with what is sent, where the queue is too short to show in the delay.
-// - A broadcast's losses are very heavy. What is lost is sent again, so they stay, and no picture comes.
+// - A broadcast's losses are very heavy in two reports. What is lost is sent again, so they stay, and no
+//   picture comes. One report alone may be chance: while few pictures are sent it counts a dozen packets.
 bool SendRateControl::IsFull() const {
   const bool is_late = round_trip.latest() > round_trip.minimum() + kQueueMs;
   const bool fills = (HasQueue() && estimate < kNarrowEstimate) || network.rate_deviation < -kFillingPercent;
   return (is_late && fills) || (network.last_loss > kOverflowLoss && loss_trend.FollowsRate()) ||
-         (network.last_loss > kOverloadLoss && IsLiveBroadcasting());
+         (std::min(network.last_loss, network.previous_loss) > kOverloadLoss && IsLiveBroadcasting());
 }
 
 void SendRateControl::FollowOthers() {

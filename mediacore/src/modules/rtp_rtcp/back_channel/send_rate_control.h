@@ -45,6 +45,7 @@ struct SendRateControl {
   struct Network {
     int64_t bandwidth = 0;  // with the audio headroom
     double last_loss = 0;
+    double previous_loss = 0;  // of the report before
     double smoothed_loss = 0;
     NetworkReport::Bursts burst_stats;
     int32_t rate_deviation = 0;
