@@ -277,7 +277,7 @@ TEST_F(BcManagerTest, ABroadcastGivesWayToHeavyLossesWithoutADelay) {
   Decide({.bandwidth_kbps = 300});
   Decide({.bandwidth_kbps = 80, .loss = 0.4});
   EXPECT_EQ(manager_.GetTargetSendRate(), 216u) << "one report may be chance";
-  Decide({.bandwidth_kbps = 60, .loss = 0.31});
+  Decide({.bandwidth_kbps = 60, .loss = 0.26});
   EXPECT_EQ(manager_.GetTargetSendRate(), 44u);
 }
 

@@ -167,8 +167,8 @@ bool SendRateControl::HasQueue() const { return DelayExcess() > kQueueMs; }
 //   latter shows a line that has just narrowed in the first report. Either alone may be jitter, or a queue on
 //   the way back.
 // - Losses grow with what is sent, where the queue is too short to show in the delay.
-// - A broadcast's losses are very heavy in two reports. What is lost is sent again, so they stay, and no
-//   picture comes. One report alone may be chance: while few pictures are sent it counts a dozen packets.
+// - A broadcast's losses are very heavy in two reports in a row. What is lost is sent again, so they stay,
+//   and no picture comes. One report may be chance: while few pictures are sent it counts a dozen packets.
 bool SendRateControl::IsFull() const {
   const bool is_late = round_trip.latest() > round_trip.minimum() + kQueueMs;
   const bool fills = (HasQueue() && estimate < kNarrowEstimate) || network.rate_deviation < -kFillingPercent;
