@@ -49,7 +49,7 @@ class IVideoFrame {
   virtual int32_t stride(PLANE_TYPE plane) const = 0;
   virtual int32_t width() const = 0;
   virtual int32_t height() const = 0;
-  // RTP time, 90 kHz.
+  // RTP time, 90 kHz; 0 in the preview.
   virtual uint32_t timestamp() const = 0;
   virtual int64_t render_time_ms() const = 0;
   virtual bool IsZeroSize() const = 0;
@@ -61,9 +61,10 @@ class IVideoFrame {
 // How a renderer tells the engine about its view. Callable from any thread until the renderer is released.
 class ExternalRenderViewListener {
  public:
-  // In a communication call the size decides whether a user's large or small stream is asked for, unless the
-  // application chose the small one. Until told, it is 640 x 480.
+  // In a communication call of three or four people the size decides whether a user's large or small stream
+  // is asked for, unless the application chose the small one. Until told, it is 640 x 480.
   virtual void onViewSizeChanged(int width, int height) = 0;
+  // The renderer still gets pictures, until the application gives the user another view.
   virtual void onViewDestroyed() = 0;
 
  protected:

@@ -1,8 +1,9 @@
 // What the kit tells the application: through its delegate, or through blocks. A block that is set takes the
 // place of its delegate method. Both are called on the main queue; see enableMainQueueDispatch:.
 //
-// `elapsed` is in milliseconds since the join was asked for. Codes are those of rtc/error_codes.h. A network
-// quality is 0 unknown, 1 excellent, 2 good, 3 poor, 4 bad, 5 very bad or 6 down.
+// `elapsed` is in milliseconds since the join was asked for; for the user's own first picture, since video
+// was started. Codes are those of rtc/error_codes.h. A network quality is 0 unknown, 1 excellent, 2 good, 3
+// poor, 4 bad, 5 very bad or 6 down.
 //
 // Without a new interface version only optional methods and types of blocks are added here.
 #import <CoreGraphics/CoreGraphics.h>
@@ -37,7 +38,8 @@ NS_ASSUME_NONNULL_BEGIN
 - (void)rtcEngineConnectionDidLost:(VoctaRtcEngineKit*)engine;
 // The channel key has expired: answer with renewChannelKey:.
 - (void)rtcEngineRequestChannelKey:(VoctaRtcEngineKit*)engine;
-// The network qualities of what a user sends and receives. uid 0 is the local user.
+// The network qualities of what a user sends and receives. uid 0 is the local user. A user who joins a live
+// broadcast as audience isn't told, not even after becoming a broadcaster.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine
     networkQuality:(NSUInteger)uid
          txQuality:(NSInteger)txQuality
@@ -68,8 +70,9 @@ NS_ASSUME_NONNULL_BEGIN
 
 #pragma mark The other users
 
-// Somebody else is in the channel. The audience of a live broadcast isn't told of. With more than 20 others
-// in the channel, a muted user may never be announced.
+// Somebody else is in the channel. Of a live broadcast's audience, only a listener who writes on a data
+// stream is announced, and counts as here until 20 s after the last message. With more than 20 others in the
+// channel, a muted user may never be announced.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine didJoinedOfUid:(NSUInteger)uid elapsed:(NSInteger)elapsed;
 // Reasons: 0 left, 1 wasn't heard of for a while, 2 became audience. With more than 20 others in the channel,
 // this comes 20 s after a user left, with reason 1.
@@ -85,7 +88,8 @@ NS_ASSUME_NONNULL_BEGIN
     receiveStreamMessageFromUid:(NSUInteger)uid
                        streamId:(NSInteger)streamId
                            data:(NSData*)data;
-// Messages of a reliable stream didn't arrive: `missed` are lost, `cached` wait to be put in order.
+// Messages of a reliable stream didn't arrive: `missed` are lost, `cached` wait to be put in order. Both are
+// 0 when nothing at all came for five seconds: what was sent meanwhile may still come.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine
     didOccurStreamMessageErrorFromUid:(NSUInteger)uid
                              streamId:(NSInteger)streamId
@@ -111,15 +115,17 @@ NS_ASSUME_NONNULL_BEGIN
 
 #pragma mark Video
 
-// The camera runs. This isn't told when enableLocalVideo: or enableLocalVideoCapture: started it.
+// The camera runs. This isn't told when enableLocalVideo:, enableLocalVideoCapture: or setClientRole:withKey:
+// started it.
 - (void)rtcEngineCameraDidReady:(VoctaRtcEngineKit*)engine;
 // Video has ended, and the views are free.
 - (void)rtcEngineVideoDidStop:(VoctaRtcEngineKit*)engine;
-// The user's own first picture is shown. Sizes are in pixels.
+// The user's own first picture is shown. This is told only in a call, and not when a preview runs already.
+// Sizes are in pixels.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine
     firstLocalVideoFrameWithSize:(CGSize)size
                          elapsed:(NSInteger)elapsed;
-// A user's first picture is decoded: the latest moment for setupRemoteVideo:.
+// A user's first picture is decoded: time for setupRemoteVideo:.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine
     firstRemoteVideoDecodedOfUid:(NSUInteger)uid
                             size:(CGSize)size
@@ -129,7 +135,7 @@ NS_ASSUME_NONNULL_BEGIN
     firstRemoteVideoFrameOfUid:(NSUInteger)uid
                           size:(CGSize)size
                        elapsed:(NSInteger)elapsed;
-// Called every two seconds while video is sent.
+// Called every two seconds while video is on, also when none is sent.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine localVideoStats:(VoctaRtcLocalVideoStats*)stats;
 // Called every two seconds for each user whose video arrives.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine remoteVideoStats:(VoctaRtcRemoteVideoStats*)stats;

@@ -226,7 +226,7 @@ NS_ASSUME_NONNULL_BEGIN
 - (int)muteRemoteAudioStream:(NSUInteger)uid mute:(BOOL)mute;
 // Sets the loudspeaker's volume, from 0 to 255.
 - (int)setSpeakerphoneVolume:(NSUInteger)volume;
-// Tells who speaks, every so many milliseconds; 0 or less ends that. `smooth` goes from 0 to 10.
+// Tells who speaks, every so many milliseconds; 0 or less ends that. `smooth` goes from 1 to 10.
 - (int)enableAudioVolumeIndication:(NSInteger)interval smooth:(NSInteger)smooth;
 // Writes the call's sound to a WAV file.
 - (int)startAudioRecording:(NSString*)filePath;
@@ -285,9 +285,8 @@ NS_ASSUME_NONNULL_BEGIN
 - (int)enableLocalVideoSend:(bool)enabled;
 // The opposite of enableLocalVideoSend:.
 - (int)muteLocalVideoStream:(BOOL)mute;
-// Chooses the size, frame rate and bitrate to send; 30, the default, is 640 x 360 at 15 a second. Returns -4
-// for profiles that aren't in use any more. While a window or the screen is sent, the size waits for the end
-// of that.
+// Chooses the size, frame rate and bitrate to send: rtc/rtc_engine.h has the profiles. While a window or the
+// screen is sent, the size waits for the end of that.
 - (int)setVideoProfile:(NSInteger)profile swapWidthAndHeight:(BOOL)swap;
 // Sends a small stream beside the large one.
 - (int)enableDualStreamMode:(BOOL)enabled;
@@ -342,7 +341,8 @@ NS_ASSUME_NONNULL_BEGIN
 // Sets it.
 - (int)setDeviceVolume:(NSInteger)type volume:(int)volume;
 
-// Tells the microphone's level as the volume of user 0xffffffff, every so many milliseconds.
+// Both audio tests work only outside calls. This one tells the microphone's level as the volume of user
+// 0xffffffff, every so many milliseconds.
 - (int)startRecordingDeviceTest:(int)indicationInterval;
 // Ends that.
 - (int)stopRecordingDeviceTest;

@@ -20,7 +20,7 @@ NS_ASSUME_NONNULL_BEGIN
 @property(nonatomic) NSUInteger rxAudioKBitrate;
 @property(nonatomic) NSUInteger txVideoKBitrate;
 @property(nonatomic) NSUInteger rxVideoKBitrate;
-@property(nonatomic) NSUInteger users;  // in the channel
+@property(nonatomic) NSUInteger users;  // in the channel, without the other listeners of a live broadcast
 @end
 
 @interface VoctaRtcLocalVideoStats : NSObject {
@@ -38,7 +38,7 @@ NS_ASSUME_NONNULL_BEGIN
 }
 @property(nonatomic) NSUInteger uid;
 @property(nonatomic) NSUInteger delay;  // always 0: it isn't measured
-@property(nonatomic) NSUInteger width;
+@property(nonatomic) NSUInteger width;  // size and frame rate are those of what is shown: 0 without a view
 @property(nonatomic) NSUInteger height;
 @property(nonatomic) NSUInteger receivedBitrate;    // kbit/s
 @property(nonatomic) NSUInteger receivedFrameRate;  // per second

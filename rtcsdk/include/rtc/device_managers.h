@@ -53,7 +53,7 @@ class AudioDeviceManager {
   virtual int setRecordingDeviceVolume(int volume) = 0;
   virtual int getRecordingDeviceVolume(int* volume) = 0;
 
-  // Plays the file on the loudspeaker.
+  // Both tests work only outside calls. This one plays the file on the loudspeaker.
   virtual int startPlaybackDeviceTest(const char* testAudioFilePath) = 0;
   virtual int stopPlaybackDeviceTest() = 0;
   // Leads to onAudioVolumeIndication with the microphone's level, as of uid 0xffffffff, every so many ms.

@@ -62,7 +62,7 @@ enum ErrorCode : int {
   kWarningRecording = 1016,
   kErrorRecording = 1017,  // the microphone is gone: choose another
   kErrorRecordAudio = 1018,
-  kErrorRecordedSilence = 1019,  // the microphone gives no sound: is it muted?
+  kErrorRecordedSilence = 1019,  // no sound comes in: is the microphone muted, or does the user only listen?
   kErrorPlayoutMalfunction = 1020,
   kErrorRecordingMalfunction = 1021,
   kErrorCameraPermission = 1501,  // the user has to allow the camera

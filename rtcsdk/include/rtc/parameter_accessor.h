@@ -30,7 +30,7 @@ class JsonValue;
 //   "rtc.audio.mute_peers"             bool    the user doesn't hear the others
 //   "rtc.audio.mute_peer"              object  {"uid": 7, "mute": true}
 //   "rtc.audio.dtx"                    int     2 saves what sounds like a pause; 0 is better for music
-//   "che.audio.volume_indication"      object  {"interval": ms, "smooth": 0 to 10}
+//   "che.audio.volume_indication"      object  {"interval": ms, "smooth": 1 to 10}
 //   "che.audio.output.volume"          int     of the loudspeaker, 0 to 255
 //   "che.audio.playout.signal.volume"  int     percent; values from 1 to 199 change nothing
 //   "che.audio.start_recording"        string  the WAV file that gets the call's sound
@@ -40,8 +40,8 @@ class JsonValue;
 //   "che.audio.external_device"        bool    an IAudioFrameObserver brings and takes the sound
 //
 // Those of "rtc." stay as they are set, but muting ends with the call. Those of "che." belong to the media
-// engine, which each call and each echo test makes anew: set them again before the next. Only
-// "che.audio.volume_indication" stays.
+// engine, which each call and each echo test makes anew: set them again before the next. Of those
+// above, only "che.audio.volume_indication" stays.
 class ParameterAccessor {
  public:
   explicit ParameterAccessor(IRtcEngineEx& engine) : m_engine(engine) {}

@@ -119,8 +119,14 @@ class IRtcEngine {
   // Shows the local video before a call.
   virtual int startPreview() = 0;
   virtual int stopPreview() = 0;
-  // Chooses the size, frame rate and bitrate to send: see IRtcEngineEx::getVideoProfileInfo. Returns -4 for
-  // some profiles that aren't in use any more.
+  // Chooses the size, frame rate and bitrate to send. These profiles exist; 30 is the default:
+  //   15 pictures a second: 0 (160x120), 13 (240x180), 20 (320x240), 23 (424x240), 36 (480x360), 30 and 38
+  //     (640x360), 40 (640x480), 47 (848x480), 54 (960x720), 50 (1280x720), 60 (1920x1080)
+  //   24: 39 and 100 (640x360)
+  //   30: 35 (360x360), 37 (480x360), 45 (480x480), 33 (640x360), 43 (640x480), 48 (848x480), 55 (960x720),
+  //     52 (1280x720), 62 (1920x1080), 66 (2560x1440), 70 (3840x2160)
+  //   60: 64 (1920x1080), 67 (2560x1440), 72 (3840x2160)
+  // For more than 15, IRtcEngineEx::setProfile first has to merge {"audioEngine": {"maxVideoFrameRate": 60}}.
   virtual int setVideoProfile(int32_t profile, bool swapWidthAndHeight) = 0;
   // The end of a call, an echo test or a preview forgets the views of remote users, and keeps the local one.
   virtual int setupRemoteVideo(const VideoCanvas& canvas) = 0;
@@ -137,8 +143,8 @@ class IRtcEngine {
 
   // `mode` is "aes-128-xts", which is also the default, or "aes-256-xts". It has to be set before the call.
   virtual int setEncryptionMode(const char* mode) = 0;
-  // Encrypts the media of the next call, for all users with the same secret; those without it hear noise. The
-  // secret is forgotten with the call: without a new one, the call after it isn't encrypted.
+  // Encrypts the media of the next call, for all users with the same secret; those without it hear nothing,
+  // or noise. The secret is forgotten with the call: without a new one, the call after it isn't encrypted.
   virtual int setEncryptionSecret(const char* secret) = 0;
 
   // Data streams carry the application's own small messages to everybody in the channel. There are up to five
@@ -173,7 +179,8 @@ const char* getVoctaRtcEngineErrorDescription(int code);
 int registerVoctaPacketObserver(vocta::rtc::IRtcEngine* engine, vocta::rtc::IPacketObserver* observer);
 
 // The loader gives engines the functions of OpenSSL by name, in place of those they bring along. It has to be
-// set before any engine is made.
+// set before any engine is made, and to know EVP_CIPHER_CTX_init and EVP_cleanup too, which are macros in
+// OpenSSL 3. Without them, or with a null loader, a call with a secret has neither sound nor pictures.
 using VoctaSymbolLoader = void* (*)(const char* name);
 int setVoctaRtcEngineExternalSymbolLoader(VoctaSymbolLoader loader);
 }

@@ -36,7 +36,7 @@ struct RtcStats {
   uint16_t txAudioKBitrate = 0;
   uint16_t rxVideoKBitrate = 0;
   uint16_t txVideoKBitrate = 0;
-  uint32_t users = 0;      // in the channel
+  uint32_t users = 0;      // in the channel, without the other listeners of a live broadcast
   double cpuAppUsage = 0;  // both are 0 in events
   double cpuTotalUsage = 0;
 };
@@ -49,7 +49,7 @@ struct LocalVideoStats {
 struct RemoteVideoStats {
   uint32_t uid = 0;
   int32_t delay = 0;  // always 0: it isn't measured
-  int32_t width = 0;
+  int32_t width = 0;  // size and frame rate are those of what is shown: 0 without a view
   int32_t height = 0;
   int32_t receivedBitrate = 0;    // kbit/s
   int32_t receivedFrameRate = 0;  // per second
@@ -110,14 +110,14 @@ enum EngineEventId : int32_t {
 
 // What the engine tells the application, which overrides what it wants to hear. All calls come one after the
 // other on a thread of their own. Pointers and references hold until the operation returns. `elapsed` is in
-// milliseconds.
+// milliseconds since joinChannel; for the user's own first picture, since video was started.
 //
 // Don't call IRtcEngine::release(true) in here: it waits for this very call to end.
 class IRtcEngineEventHandler {
  public:
   virtual ~IRtcEngineEventHandler() = default;
 
-  // The user is in the channel, under this uid. `elapsed` counts from joinChannel. An echo test has no name.
+  // The user is in the channel, under this uid. An echo test has no name.
   virtual void onJoinChannelSuccess(const char* channel, uint32_t uid, int elapsed) {}
   // The user is back after onConnectionInterrupted.
   virtual void onRejoinChannelSuccess(const char* channel, uint32_t uid, int elapsed) {}
@@ -140,24 +140,28 @@ class IRtcEngineEventHandler {
   // Called every two seconds during a call.
   virtual void onRtcStats(const RtcStats& stats) {}
 
-  // Device types: 0 audio recording, 1 audio playout, 3 video capture. States: 0 added, 1 removed.
+  // Only the Objective-C kit watches the devices: in C++ this is never called. Types: 0 audio recording, 1
+  // audio playout, 3 video capture. States: 0 added, 1 removed.
   virtual void onAudioDeviceStateChanged(const char* deviceId, int deviceType, int deviceState) {}
   virtual void onAudioMixingFinished() {}
-  // Only the Objective-C kit watches the cameras.
+  // The same for cameras.
   virtual void onVideoDeviceStateChanged(const char* deviceId, int deviceType, int deviceState) {}
 
   // `txQuality` and `rxQuality` are each a NetworkQuality: of what the user sends, and of what the user
-  // receives. uid 0 is the local user.
+  // receives. uid 0 is the local user. A user who joins a live broadcast as audience isn't told, not even
+  // after becoming a broadcaster.
   virtual void onNetworkQuality(uint32_t uid, int txQuality, int rxQuality) {}
   // `quality` is a NetworkQuality, as IRtcEngine::enableLastmileTest measures it outside calls.
   virtual void onLastmileQuality(int quality) {}
 
+  // Called only in a call, and not when a preview runs already.
   virtual void onFirstLocalVideoFrame(int width, int height, int elapsed) {}
   virtual void onFirstRemoteVideoDecoded(uint32_t uid, int width, int height, int elapsed) {}
   virtual void onFirstRemoteVideoFrame(uint32_t uid, int width, int height, int elapsed) {}
 
-  // Somebody else is in the channel. The audience of a live broadcast isn't told of. With more than 20 others
-  // in the channel, a muted user may never be announced.
+  // Somebody else is in the channel. Of a live broadcast's audience, only a listener who writes on a data
+  // stream is announced, and counts as here until 20 s after the last message. With more than 20 others in
+  // the channel, a muted user may never be announced.
   virtual void onUserJoined(uint32_t uid, int elapsed) {}
   // `reason` is a UserOfflineReason. With more than 20 others in the channel it comes 20 s after the user
   // left, and is kUserDropped.
@@ -183,7 +187,8 @@ class IRtcEngineEventHandler {
 
   // An empty message is the end of the stream.
   virtual void onStreamMessage(uint32_t uid, int streamId, const char* data, size_t length) {}
-  // Messages of a reliable stream didn't arrive: `missed` are lost, `cached` wait to be put in order.
+  // Messages of a reliable stream didn't arrive: `missed` are lost, `cached` wait to be put in order. Both
+  // are 0 when nothing at all came for five seconds: what was sent meanwhile may still come.
   virtual void onStreamMessageError(uint32_t uid, int streamId, int error, int missed, int cached) {}
 
   virtual void onMediaEngineLoadSuccess() {}
@@ -199,13 +204,14 @@ class IRtcEngineEventHandler {
   // "rtc.transport_quality_indication".
   virtual void onAudioTransportQuality(uint32_t uid, uint32_t rate, uint16_t delay, uint16_t lost) {}
   virtual void onVideoTransportQuality(uint32_t uid, uint32_t rate, uint16_t delay, uint16_t lost) {}
+  // Never called.
   virtual void onRawMessage(const char* data, int length) {}
 
   // Called for every event, with an EngineEventId and its record (null when it has no data), before its
   // operation above is called. Returning true keeps the operation from being called.
   virtual bool onEvent(int eventId, const std::string* record) { return false; }
   // Called with each line of the engine's log, on the log's own thread, while
-  // IRtcEngineEx::enableTraceCallback is on.
+  // IRtcEngineEx::enableTraceCallback is on. `length` includes the zero at the end.
   virtual void onLogEvent(int level, const char* message, int length) {}
 };
 
