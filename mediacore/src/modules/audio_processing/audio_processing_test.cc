@@ -149,6 +149,16 @@ TEST_F(AudioProcessingTest, ADefaultCallTakesTheEchoAndKeepsTheVoice) {
   EXPECT_NEAR(GainDb(near, Capture(*apm, near, Signal(near.size())), 32000), 0, 5);
 }
 
+// A sound server can add that much to the room's 40 ms.
+TEST_F(AudioProcessingTest, TakesAnEchoThatNoDeviceReports) {
+  const Signal far = RecordedSpeech(0, 12, 32000);
+  const Signal echo = sounds::InRoom({.microphone_rate = 32000, .echo_loss_db = 10}, far, Signal(far.size()));
+  for (const int added_ms : {60, 210}) {
+    apm = AsInDefaultCall();
+    EXPECT_LT(GainDb(far, Capture(*apm, Delayed(echo, added_ms * 32), far), 8 * 32000), -40) << added_ms;
+  }
+}
+
 TEST_F(AudioProcessingTest, ABroadcasterAloneSendsNoEchoOfAPlayedFile) {
   vocta::profile::SetProfile(R"({"audioEngine": {"applicationMode": 1, "soloMode": true}})");
   apm = AsInDefaultCall();

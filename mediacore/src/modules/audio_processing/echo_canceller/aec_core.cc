@@ -378,6 +378,13 @@ int VrtcAec_GetDelayAndQuality(const AecCoreState* core, int* delay_ms, int* qua
   return 0;
 }
 
+float VrtcAec_GetDelayAndMatch(const AecCoreState* core, int* delay_ms) {
+  *delay_ms = core->delays.last_delay_ms();
+  return core->delays.last_match();
+}
+
+void VrtcAec_ShiftDelayEstimate(AecCoreState* core, int added_ms) { core->delays.Shift(added_ms); }
+
 int VrtcAec_GetValidDelayNum(const AecCoreState* core) { return core->delays.count(); }
 
 int VrtcAec_GetInternalValue(const AecCoreState* core, float* values) {

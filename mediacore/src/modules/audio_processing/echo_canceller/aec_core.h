@@ -55,6 +55,10 @@ int VrtcAec_GetDbSuppressed(const AecCoreState* core, float* gain, int* filter_r
 int VrtcAec_GetDelayMetricsCore(AecCoreState* core, int* median_ms, int* deviation_ms, float* poor_fraction);
 // Gives the last estimate and its quality in Q14. Returns 0.
 int VrtcAec_GetDelayAndQuality(const AecCoreState* core, int* delay_ms, int* quality, int* in_range);
+// Gives the last estimate, and returns how well it fits now, 0 to 1. The quality is that of the best match.
+float VrtcAec_GetDelayAndMatch(const AecCoreState* core, int* delay_ms);
+// To be called when the known delay is corrected, so that the estimates count from the new one.
+void VrtcAec_ShiftDelayEstimate(AecCoreState* core, int added_ms);
 // Returns the number of estimates since they were last summed up.
 int VrtcAec_GetValidDelayNum(const AecCoreState* core);
 // Gives the far and the near level in dB. Returns 2, their number.

@@ -217,3 +217,7 @@ float Vrtc_binary_last_delay_quality(const BinaryDelayEstimator* estimator) {
   if (estimator->robust_validation) return estimator->histogram[estimator->compare_delay] / kHistogramMax;
   return static_cast<float>(kMaxBitCount - estimator->last_delay_probability) / kMaxBitCount;
 }
+
+float Vrtc_binary_last_delay_match(const BinaryDelayEstimator* estimator) {
+  return 1 - static_cast<float>(estimator->mean_bit_counts[estimator->compare_delay]) / kMaxBitCount;
+}

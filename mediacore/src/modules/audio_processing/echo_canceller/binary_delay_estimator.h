@@ -61,6 +61,8 @@ int Vrtc_ProcessBinarySpectrum(BinaryDelayEstimator* estimator, uint32_t near_sp
 int Vrtc_binary_last_delay(const BinaryDelayEstimator* estimator);
 // Returns 0 to 1.
 float Vrtc_binary_last_delay_quality(const BinaryDelayEstimator* estimator);
+// Returns how well the last delay fits now, 0 to 1. The quality is that of the best match, and ages slowly.
+float Vrtc_binary_last_delay_match(const BinaryDelayEstimator* estimator);
 
 // Moves the mean towards the value by their difference >> shift, rounded toward zero.
 inline void Vrtc_MeanEstimatorFix(int32_t new_value, int shift, int32_t* mean) {

@@ -1,5 +1,6 @@
 #include "modules/audio_processing/echo_canceller/delay_correction.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "common_audio/routing_mode.h"
@@ -30,9 +31,27 @@ int DelayCorrection::Judge(const Measurement& now, const Circumstances& circumst
   previous_ = now;
   if (!is_confirmed || is_vetoed || now.in_range || now.delay_ms < kMinDelayMs) return 0;
 
-  held_measurements_ = 2;
-  total_ms_ += now.delay_ms - kMarginMs;
-  return now.delay_ms - kMarginMs;
+  return Add(now.delay_ms - kMarginMs);
+}
+
+int DelayCorrection::BringIntoReach(int delay_ms, float match, float filter_attenuation_db) {
+  constexpr int kReachMs = 80;        // the room's tail needs the rest of the filter
+  constexpr int kNewDelayMs = 40;     // leaves room for an echo that comes earlier later on
+  constexpr float kMinMatch = 0.55f;  // two people who talk at once don't come to 0.5
+  constexpr float kFoundDb = 10;
+  constexpr int kPatience = 50;  // frames: sounds that repeat themselves fit several delays by turns
+  const bool is_out_of_reach = delay_ms < 0 || delay_ms >= kReachMs;
+  const bool is_lost = is_out_of_reach && match >= kMinMatch && filter_attenuation_db < kFoundDb;
+  lost_frames_ = is_lost ? lost_frames_ + 1 : 0;
+  if (lost_frames_ < kPatience) return 0;
+  lost_frames_ = 0;
+  return Add(std::clamp(total_ms_ + delay_ms - kNewDelayMs, 0, kMaxTotalMs) - total_ms_);
+}
+
+int DelayCorrection::Add(int ms) {
+  if (ms != 0) held_measurements_ = 2;
+  total_ms_ += ms;
+  return ms;
 }
 
 bool DelayCorrection::Agrees(const Measurement& now, const Circumstances& circumstances) {

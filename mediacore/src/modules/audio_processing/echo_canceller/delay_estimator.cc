@@ -158,6 +158,10 @@ int Vrtc_last_delay_quality(const DelayEstimator* estimator) {
   return static_cast<int>(16384 * Vrtc_binary_last_delay_quality(estimator->binary.get()));
 }
 
+float Vrtc_last_delay_match(const DelayEstimator* estimator) {
+  return Vrtc_binary_last_delay_match(estimator->binary.get());
+}
+
 int Vrtc_enable_robust_validation(DelayEstimator* estimator, int enable) {
   if (estimator == nullptr || (enable != 0 && enable != 1)) return -1;
   estimator->binary->robust_validation = enable == 1;

@@ -37,6 +37,8 @@ int Vrtc_DelayEstimatorProcessFloat(DelayEstimator* estimator, const float* spec
 int Vrtc_last_delay(const DelayEstimator* estimator);
 // Returns 0 to 1 in Q14.
 int Vrtc_last_delay_quality(const DelayEstimator* estimator);
+// Returns how well the last delay fits now, 0 to 1; the quality is that of the best match, and ages slowly.
+float Vrtc_last_delay_match(const DelayEstimator* estimator);
 
 // With robust validation, a new delay must have been the best for a while; for less long if it is more than
 // the allowed offset later than the old one, or earlier.

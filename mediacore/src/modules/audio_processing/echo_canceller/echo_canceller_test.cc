@@ -99,6 +99,20 @@ TEST_F(EchoCancellerTest, CorrectsADelayThatWasReportedTooShort) {
   EXPECT_EQ(VrtcAec_peak_partition(core), 2);
 }
 
+TEST_F(EchoCancellerTest, BringsALateEchoIntoReachWhereverItMoves) {
+  const Signal far = NoiseAt(-20, 7 * kRate);
+  for (const int delay_ms : {180, 448, 32, 248}) {
+    Cancel(far, Delayed(far, delay_ms * kRate / 1000, 0.25));
+    EXPECT_NEAR(VrtcAec_get_report_delay(aec), std::max(delay_ms - 40, 0), 4) << delay_ms;
+    EXPECT_GT(VrtcAec_filter_attenuation_db(core), 20) << delay_ms;
+  }
+}
+
+TEST_F(EchoCancellerTest, TakesNoOtherVoiceForALateEcho) {
+  Cancel(RecordedSpeech(1, 20), RecordedSpeech(0, 20));
+  EXPECT_EQ(VrtcAec_get_report_delay(aec), 0);
+}
+
 TEST_F(EchoCancellerTest, TheHighBandFollowsTheDeviceAcrossARestart) {
   const struct {
     int device, routing, out;
@@ -137,6 +151,15 @@ TEST(DelayCorrectionTest, WaitsForThreeMeasurementsAndThenHolds) {
                          {.enabled = true, .routing = 1, .erl_db = 10, .sound_card_delay_ms = 10}));
   }
   EXPECT_THAT(added, testing::ElementsAre(0, 0, 112, 0, 0, 0, 112));
+}
+
+// The echo of a clock that ticks three times a second fits two delays, and is only there to be cancelled at
+// each tick.
+TEST(DelayCorrectionTest, StaysWhereTheFilterCancelsTheEcho) {
+  aec::DelayCorrection correction;
+  for (int frame = 0; frame < 1000; ++frame) {
+    EXPECT_EQ(correction.BringIntoReach(353, 0.9f, frame % 33 == 0 ? 12 : 0), 0);
+  }
 }
 
 TEST(AecResamplerTest, EstimatesTheSkewWithoutItsOutliers) {

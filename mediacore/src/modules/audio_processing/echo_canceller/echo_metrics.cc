@@ -63,7 +63,7 @@ void EchoMetrics::Update(bool has_echo, bool only_far_end_talks, bool routing_ch
 
 DelayStatistics::DelayStatistics()
     : farend_(Vrtc_CreateDelayEstimatorFarend(kBins, kHistory)),
-      estimator_(Vrtc_CreateDelayEstimator(farend_.get(), kLookahead)) {}
+      estimator_(Vrtc_CreateDelayEstimator(farend_.get(), kHistory - 1)) {}
 
 bool DelayStatistics::Reset(int rate_factor) {
   ms_per_block_ = kBlockLength / (8 * rate_factor);
@@ -71,6 +71,7 @@ bool DelayStatistics::Reset(int rate_factor) {
   summary_ = {};
   updates_itself_ = false;
   in_range_ = true;
+  Vrtc_set_lookahead(estimator_.get(), kLookahead);
   return Vrtc_InitDelayEstimatorFarend(farend_.get()) == 0 && Vrtc_InitDelayEstimator(estimator_.get()) == 0;
 }
 
@@ -103,8 +104,13 @@ DelayStatistics::Summary DelayStatistics::GetSummary() {
   return summary_;
 }
 
+void DelayStatistics::Shift(int ms) {
+  const int shift = Vrtc_SoftResetDelayEstimator(estimator_.get(), -ms / ms_per_block_);
+  Vrtc_SoftResetDelayEstimatorFarend(farend_.get(), shift);
+}
+
 int DelayStatistics::last_delay_ms() const {
-  return (Vrtc_last_delay(estimator_.get()) - kLookahead) * ms_per_block_;
+  return (Vrtc_last_delay(estimator_.get()) - lookahead()) * ms_per_block_;
 }
 
 void DelayStatistics::UpdateDelayMetrics() {
@@ -114,9 +120,10 @@ void DelayStatistics::UpdateDelayMetrics() {
   for (int below = histogram_[0]; below <= count_ / 2; below += histogram_[median]) ++median;
   int64_t distance = 0;
   for (int i = 0; i < kHistory; ++i) distance += int64_t{std::abs(i - median)} * histogram_[i];
-  const int covered = std::reduce(&histogram_[kLookahead], &histogram_[kLookahead + partitions_]);
+  const int end = std::min(lookahead() + partitions_, kHistory);
+  const int covered = std::reduce(histogram_.begin() + lookahead(), histogram_.begin() + end);
 
-  summary_ = {.median_ms = (median - kLookahead) * ms_per_block_,
+  summary_ = {.median_ms = (median - lookahead()) * ms_per_block_,
               .deviation_ms = static_cast<int>((distance + count_ / 2) / count_) * ms_per_block_,
               .poor_fraction = static_cast<float>(count_ - covered) / static_cast<float>(count_)};
   ClearHistogram();

@@ -82,7 +82,11 @@ class DelayStatistics {
   // The first call sums up what there is; from then on that happens by itself, every 1250 estimates.
   Summary GetSummary();
 
+  // To be called when from now on the far signal is so much older: what is known of the delay still holds.
+  void Shift(int ms);
+
   int last_delay_ms() const;
+  float last_match() const { return Vrtc_last_delay_match(estimator_.get()); }
   int last_quality() const { return Vrtc_last_delay_quality(estimator_.get()); }
   // Returns false when the echo comes so late that a correction is due.
   bool in_range() const { return in_range_; }
@@ -90,9 +94,10 @@ class DelayStatistics {
 
  private:
   static constexpr int kHistory = 140;
-  static constexpr int kLookahead = 15;
+  static constexpr int kLookahead = 15;  // until the first shift
 
   void UpdateDelayMetrics();
+  int lookahead() const { return Vrtc_lookahead(estimator_.get()); }
 
   const DelayEstimatorFarendPtr farend_;
   const DelayEstimatorPtr estimator_;

@@ -16,7 +16,6 @@ namespace {
 
 constexpr KnownDelay::Rules kDelayRules = {
     .smoothing = 0.05, .min_lead = 128, .max_lead = 384, .patience = 25, .new_lead = 256};
-constexpr int kMaxCorrectionMs = 599;
 
 // All that begins anew with an initialisation.
 struct Stream {
@@ -50,6 +49,7 @@ struct AecInstance : CoreStatus {
 
   int UpdateSkew(int raw_skew, int length);
   void CorrectDelay(int sound_card_delay_ms);
+  int MeasureDelay(int sound_card_delay_ms);
   void EstimateDelay(int sound_card_delay_ms);
 
   AecCoreState* core = nullptr;
@@ -68,6 +68,18 @@ int AecInstance::UpdateSkew(int raw_skew, int length) {
 }
 
 void AecInstance::CorrectDelay(int sound_card_delay_ms) {
+  int added_ms = stream.correction.IsMeasurementDue() ? MeasureDelay(sound_card_delay_ms) : 0;
+  if (added_ms == 0 && stream.auto_delay) {
+    int delay_ms = 0;
+    const float match = VrtcAec_GetDelayAndMatch(core, &delay_ms);
+    added_ms = stream.correction.BringIntoReach(delay_ms, match, VrtcAec_filter_attenuation_db(core));
+  }
+  if (added_ms == 0) return;
+  stream.known_delay.Add(added_ms * 8 * stream.rate_factor);
+  VrtcAec_ShiftDelayEstimate(core, added_ms);
+}
+
+int AecInstance::MeasureDelay(int sound_card_delay_ms) {
   DelayCorrection::Measurement now;
   int in_range = 0;
   VrtcAec_GetDelayAndQuality(core, &now.delay_ms, &now.quality, &in_range);
@@ -75,12 +87,11 @@ void AecInstance::CorrectDelay(int sound_card_delay_ms) {
   now.in_range = in_range != 0;
   EchoCancellation::Metrics metrics;
   VrtcAec_GetMetrics(this, &metrics);
-  const int added_ms = stream.correction.Judge(now, {.enabled = stream.auto_delay,
-                                                     .routing = routing,
-                                                     .routing_changed = routing != previous_routing,
-                                                     .erl_db = metrics.echo_return_loss.average,
-                                                     .sound_card_delay_ms = sound_card_delay_ms});
-  stream.known_delay.Add(added_ms * 8 * stream.rate_factor);
+  return stream.correction.Judge(now, {.enabled = stream.auto_delay,
+                                       .routing = routing,
+                                       .routing_changed = routing != previous_routing,
+                                       .erl_db = metrics.echo_return_loss.average,
+                                       .sound_card_delay_ms = sound_card_delay_ms});
 }
 
 // The part of the sound card's delay that the samples waiting in the core don't make up for.
@@ -92,8 +103,9 @@ void AecInstance::EstimateDelay(int sound_card_delay_ms) {
     current += kBlockLength * VrtcAec_MoveFarReadPtr(core, 1);
   stream.known_delay.Update(current);
 
-  if (stream.correction.total_ms() <= kMaxCorrectionMs) return;
+  if (stream.correction.total_ms() <= DelayCorrection::kMaxTotalMs) return;
   stream.known_delay.Forget();
+  VrtcAec_ShiftDelayEstimate(core, -stream.correction.total_ms());
   stream.correction = {};
 }
 
@@ -175,7 +187,7 @@ int VrtcAec_Process(AecInstance* aec, const int16_t* nearend, const int16_t* nea
     result = aec->UpdateSkew(skew, length);
   }
   const int sound_card_delay_ms = stream_delay_ms + 10;
-  if (stream.correction.IsMeasurementDue()) aec->CorrectDelay(sound_card_delay_ms);
+  aec->CorrectDelay(sound_card_delay_ms);
   aec->EstimateDelay(sound_card_delay_ms);
   aec->previous_routing = aec->routing;
 
