@@ -142,7 +142,6 @@ int CallManager::join(const JoinChannelCommand& request) {
 int CallManager::leave() {
   constexpr int kQuits = 4;
   constexpr auto kQuitInterval = std::chrono::milliseconds(80);
-  const bool wasJoined = m_context.isJoined();
   log(kLogInfo, "[cm] emit leave channel signal");
   for (const DataStreamRegistry::StreamState& stream : m_context.engineContext().dataStreams().streams()) {
     sendStreamMessage(stream.id, stream.lastSequence + 1, {});
@@ -156,7 +155,7 @@ int CallManager::leave() {
   }
   m_context.signals().leaveChannel();
   m_stats.reset();
-  if (!wasJoined)
+  if (!m_context.joinedMs())
     m_context.engineContext().cacheManager().document().__set_failedSid(m_context.session().sessionId);
   forgetSession();
   return 0;

@@ -131,12 +131,15 @@ class CallManagerTest : public testing::Test {
   CallManager& manager() { return static_cast<CallManager&>(*call().callManager()); }
   void run(uint32_t ms) { advance(context->networkEngine(), ms); }
   void set(const char* parameters) { context->parameterRegistry().setParameters(parameters, true, true); }
-  void join() {
+  void beginToJoin() {
     JoinChannelCommand request;
     request.channelKey = "key";
     request.channelName = "room";
     request.uid = kUser;
     EXPECT_EQ(call().joinChannel(request), 0);
+  }
+  void join() {
+    beginToJoin();
     manager().onLinkStateChanged(0, 0);
     context.takeEvents();
   }
@@ -410,20 +413,23 @@ TEST_F(CallManagerTest, AnInterruptedCallIsLostAfterAWhile) {
   EXPECT_THAT(context.takeEvents(), Not(Contains("lost")));
 }
 
-TEST_F(CallManagerTest, RemembersSessionsThatWereCutOff) {
+TEST_F(CallManagerTest, RemembersSessionsThatWereCutOffOrNeverJoined) {
   CacheDocument& cache = context->cacheManager().document();
   cache.__set_lastSid("cut off");
-  join();
+  beginToJoin();
   EXPECT_EQ(cache.lastSid, call().session().sessionId);
-  call().setJoined(false);
   const std::string failed = cache.lastSid;
   call().leaveChannel();
   EXPECT_EQ(cache.lastSid, "");
   EXPECT_EQ(cache.failedSid, failed);
   join();
   EXPECT_EQ(cache.failedSid, "");
+  manager().onLinkStateChanged(0, 106);  // the link is lost
   call().leaveChannel();
   EXPECT_EQ(cache.failedSid, "");
+  beginToJoin();
+  call().leaveChannel();
+  EXPECT_NE(cache.failedSid, "");
 }
 
 TEST_F(CallManagerTest, ANoticeIsGivenThreeTimes) {

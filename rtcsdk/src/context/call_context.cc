@@ -190,6 +190,7 @@ void CallContext::endShare() {
 void CallContext::resetSession() {
   m_session = {};
   m_joined = false;
+  m_joinedMs = 0;
   m_previousSession.lastSid.clear();
   m_previousSession.failedSid.clear();
 }

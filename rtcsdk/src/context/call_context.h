@@ -128,7 +128,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   // Any thread. True while at least one link of the call is joined; the call manager sets it.
   bool isJoined() const { return m_joined; }
   void setJoined(bool joined);
-  // Returns the time at which isJoined() last became true, on the steady clock.
+  // Returns the time at which isJoined() last became true, on the steady clock; 0 before the first.
   uint64_t joinedMs() const { return m_joinedMs; }
 
   CallState state() const { return m_state; }

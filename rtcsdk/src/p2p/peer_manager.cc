@@ -57,6 +57,11 @@ bool PeerManager::SavedPeerState::isStraggler(const LinkPacket& packet, uint64_t
   return !quitClock || static_cast<int16_t>(packet.senderClock - *quitClock) <= 0;
 }
 
+// The end of a stream brings nobody: a user who leaves ends all of theirs, also after only listening.
+RemotePeer* PeerManager::findWriter(const StreamLinkPacket& packet) {
+  return packet.payload.empty() ? findPeer(packet.uid) : findOrAddPeer(packet);
+}
+
 RemotePeer* PeerManager::welcome(const LinkPacket& packet) {
   const uint32_t uid = packet.uid;
   const uint64_t now = steadyMs();
@@ -116,12 +121,12 @@ int PeerManager::onPeerMessage(PeerLinkPacket& packet) {
 }
 
 int PeerManager::onStreamMessage(StreamLinkPacket& packet) {
-  RemotePeer* peer = findOrAddPeer(packet);
+  RemotePeer* peer = findWriter(packet);
   return peer ? peer->onStreamMessage(packet) : 1;
 }
 
 int PeerManager::onStreamMessageResend(StreamLinkPacket& packet) {
-  RemotePeer* peer = findOrAddPeer(packet);
+  RemotePeer* peer = findWriter(packet);
   return peer ? peer->onStreamMessageResend(packet) : 1;
 }
 

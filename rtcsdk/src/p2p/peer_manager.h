@@ -81,6 +81,7 @@ class PeerManager : public IPeerManager, public SlotOwner {
   bool getState(uint32_t uid, PeerStateBit bit, bool& value);
   // The sender of a packet, who comes online with its first one; null when the packet must be dropped.
   RemotePeer* findOrAddPeer(const LinkPacket& packet);
+  RemotePeer* findWriter(const StreamLinkPacket& packet);
   RemotePeer* welcome(const LinkPacket& packet);
   Peers::iterator takeOffline(Peers::iterator peer, OfflineReason reason,
                               std::optional<uint16_t> quitClock = {});

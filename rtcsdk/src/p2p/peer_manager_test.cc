@@ -70,12 +70,13 @@ class PeerManagerTest : public testing::Test {
     packet.uid = uid;
     packet.seq = seq;
     packet.receiveTimeMs = steadyMs();
+    packet.senderClock = static_cast<uint16_t>(packet.receiveTimeMs);
     return packet;
   }
-  int hearAudio(uint16_t seq, uint32_t uid = kPeer) {
+  int hearAudio(uint16_t seq, uint32_t uid = kPeer, uint32_t ageMs = 0) {
     AudioLinkPacket packet = from<AudioLinkPacket>(uid, seq);
     packet.kind = 1;
-    packet.senderClock = static_cast<uint16_t>(packet.receiveTimeMs);
+    packet.senderClock -= static_cast<uint16_t>(ageMs);
     packet.payload = "voice";
     return peers->onAudioPacket(packet);
   }
@@ -89,9 +90,9 @@ class PeerManagerTest : public testing::Test {
     packet.flags = flags;
     return peers->onVideoPacket(packet);
   }
-  int readMessage(uint32_t seq, const std::string& text, bool isResent = false) {
+  int readMessage(uint32_t seq, const std::string& text, bool isResent = false, uint16_t streamId = 1) {
     StreamLinkPacket packet = from<StreamLinkPacket>(kPeer, 0);
-    packet.streamId = 1;
+    packet.streamId = streamId;
     packet.streamSeq = seq;
     packet.payload = text;
     return isResent ? peers->onStreamMessageResend(packet) : peers->onStreamMessage(packet);
@@ -372,6 +373,34 @@ TEST_F(PeerManagerTest, VoiceThatCameIsNotAskedForWhenALateAnswerReopensItsGap) 
   EXPECT_THAT(lostBetween(11, 15), IsEmpty());
 }
 
+// Else the pause would count as jitter, and all that follows would come as late. An audience hears everything
+// a second late and can wait longer.
+TEST_F(PeerManagerTest, TheLostEndOfAPhraseIsNotHeardInTheNextOne) {
+  struct Case {
+    int32_t role;
+    uint32_t pauseMs;
+    bool isHeard;
+  };
+  const Case cases[] = {
+      {kRoleBroadcaster, 800, true}, {kRoleBroadcaster, 900, false}, {kRoleBroadcaster, 65'000, false},
+      {kRoleAudience, 1400, true},   {kRoleAudience, 1600, false},
+  };
+  join(kChannelLiveBroadcasting);
+  call().parameters().network.peerOfflinePeriod.set(0);
+  uint16_t seq = 10;
+  for (const Case& each : cases) {
+    call().setClientRole(each.role);
+    hearAudio(seq);
+    run(each.pauseMs);
+    hearAudio(seq + 3);
+    EXPECT_THAT(lostBetween(seq, seq + 3), ElementsAre(seq + 1, seq + 2));
+    run(200);
+    EXPECT_EQ(hearAudio(seq + 1, kPeer, 200 + each.pauseMs), !each.isHeard) << each.role << each.pauseMs;
+    EXPECT_EQ(hearAudio(seq + 2, kPeer, 200 + 20), 0);  // the beginning of the next one
+    seq += 3;
+  }
+}
+
 TEST_F(PeerManagerTest, VoiceThatNobodyListensToIsNotAskedFor) {
   join();
   hearAudio(10);
@@ -384,17 +413,25 @@ TEST_F(PeerManagerTest, VoiceThatNobodyListensToIsNotAskedFor) {
   EXPECT_THAT(lostBetween(14, 16), ElementsAre(15));
 }
 
+// Whoever leaves ends all streams, also those on which nothing was ever said.
+TEST_F(PeerManagerTest, TheEndOfAStreamBringsNobody) {
+  join();
+  EXPECT_EQ(readMessage(1, ""), 1);
+  EXPECT_EQ(readMessage(1, "", true), 1);
+  EXPECT_THAT(heard(), IsEmpty());
+  EXPECT_EQ(readMessage(1, "nobody has so many streams", false, 6), 1);
+  run(22'100);
+  EXPECT_THAT(heard(), ElementsAre("online 7", "offline 7 1"));
+  EXPECT_EQ(readMessage(2, ""), 1);
+  EXPECT_THAT(heard(), IsEmpty());
+}
+
 TEST_F(PeerManagerTest, AsksAgainForMissingMessages) {
   join();
   call().session().channelId = 5;
   call().session().uid = 1001;
-  EXPECT_EQ(readMessage(1, ""), 1);  // the end of a stream that we don't know
-  StreamLinkPacket sixth = from<StreamLinkPacket>(kPeer, 0);
-  sixth.streamId = 6;
-  sixth.streamSeq = 1;
-  sixth.payload = "nobody has so many";
-  EXPECT_EQ(peers->onStreamMessage(sixth), 1);
   EXPECT_EQ(readMessage(1, "one"), 0);
+  EXPECT_EQ(readMessage(1, "", false, 2), 1);  // the end of a stream that we don't know
   peers->setPeerDelay(kPeer, 200);
   VosStreamSync sync;
   sync.uid = kPeer;

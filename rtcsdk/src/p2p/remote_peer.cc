@@ -36,9 +36,20 @@ int RemotePeer::onAudioPacket(const AudioLinkPacket& packet) {
   lastActivityMs = packet.receiveTimeMs;
   if (state[kLocalAudioMuted]) return 1;
   if (!packet.kind) return 0;  // silence has the number of the last voice packet
-  if (m_audioHistory.insert(packet.seq, packet.receiveTimeMs)) return 1;
+  if (m_audioHistory.insert(packet.seq, packet.receiveTimeMs) || isOutdatedAnswer(packet)) return 1;
   m_audioStat.addPacket(packet.seq, packet.senderClock, packet.receiveTimeMs, packet.payload.size());
   return 0;
+}
+
+// The lost end of a phrase is missed only when the next phrase begins, and the first words of a long gap only
+// at its end. Nobody waits for them by then, and both our statistics and the jitter buffer would take their
+// age for jitter and hold back all that follows.
+bool RemotePeer::isOutdatedAnswer(const AudioLinkPacket& packet) const {
+  constexpr int kTolerableMs = 500;
+  const auto request = m_audioRequests.find(packet.seq);
+  if (request == m_audioRequests.end()) return false;
+  const uint16_t ageMs = request->second.senderClock - packet.senderClock;  // when it was missed
+  return ageMs - kTolerableMs > std::max(m_context.parameters().audio.minPlayoutDelay(), 0);
 }
 
 // A late packet opens the gap behind it once more. Asking for all of it each time would multiply the traffic
@@ -67,7 +78,8 @@ std::vector<uint16_t> RemotePeer::detectAudioLoss(const AudioLinkPacket& packet,
   }
   const uint64_t intervalMs = std::max(patienceMs, m_audioAnswerMs);
   std::erase_if(missing, [&](uint16_t seq) {
-    const auto [request, isFirst] = m_audioRequests.try_emplace(seq, Request{nowMs, nowMs});
+    const auto [request, isFirst] =
+        m_audioRequests.try_emplace(seq, Request{nowMs, nowMs, packet.senderClock});
     if (!isFirst && request->second.lastMs + intervalMs > nowMs) return true;
     request->second.lastMs = nowMs;
     return false;
@@ -137,10 +149,10 @@ int RemotePeer::onStreamMessage(const StreamLinkPacket& packet) {
 int RemotePeer::onStreamMessageResend(const StreamLinkPacket& packet) { return screen(packet, true); }
 
 int RemotePeer::screen(const StreamLinkPacket& packet, bool isResent) {
+  lastActivityMs = packet.receiveTimeMs;
   if (!DataStreamRegistry::isStreamId(packet.streamId)) return 1;
   DataStream& stream =
       m_dataStreams.try_emplace(packet.streamId, m_context, m_uid, packet.streamId).first->second;
-  lastActivityMs = packet.receiveTimeMs;
   const auto verdict = stream.screener.onDataPacket(packet, isResent);
   stream.stat.addPacket(packet.streamSeq, packet.sendTimeMs, packet.receiveTimeMs, packet.payload.size());
   return verdict == StreamMessageScreener::Verdict::kDeliver ? 0 : 1;

@@ -90,11 +90,13 @@ class RemotePeer {
   struct Request {
     uint64_t firstMs;
     uint64_t lastMs;
+    uint16_t senderClock;  // of the packet that showed the gap
   };
 
   bool isLive() const;
   // Returns how long to wait before something lost is asked for again.
   uint16_t requestIntervalMs() const;
+  bool isOutdatedAnswer(const AudioLinkPacket& packet) const;
   void switchVideoStream(int type);
   int screen(const StreamLinkPacket& packet, bool isResent);
 
