@@ -95,19 +95,30 @@ TEST(LocalServersTest, MembersHearEachOtherAndStrangersHearNothing) {
   EXPECT_EQ(eve.receive<VosLoginResponse>()->result, VosLoginResponse::kTicketRefused);
 }
 
-TEST(LocalServersTest, LostPacketsAreAskedOfTheirSender) {
+TEST(LocalServersTest, LostPacketsAreAskedOfTheirSenderAndComeToWhoeverAsked) {
   LocalServers servers;
-  BareClient ann, bob;
+  BareClient ann, bob, eve;
   const uint32_t cid = ann.join(servers, 1);
   bob.join(servers, 2);
+  eve.join(servers, 3);
 
   VosAudioRexferRequest request;
   request.cid = cid;
-  request.uid = 2;
   request.user = 1;
-  request.seqs = {3, 4};
-  bob.send(servers.relayPort(), request);
-  EXPECT_EQ(ann.receive<VosAudioRexferRequest>()->seqs, request.seqs);
+  const auto ask = [&](BareClient& client, uint32_t uid, const std::set<uint16_t>& seqs) {
+    request.uid = uid;
+    request.seqs = seqs;
+    client.send(servers.relayPort(), request);
+    EXPECT_EQ(ann.receive<VosAudioRexferRequest>()->seqs, seqs);
+  };
+  ask(bob, 2, {3, 4});
+  ask(eve, 3, {4});
+  VosAudioRexferPacket answer;
+  answer.cid = cid;
+  answer.uid = 1;
+  for (answer.seq = 3; answer.seq <= 4; ++answer.seq) ann.send(servers.relayPort(), answer);
+  for (const int seq : {3, 4}) EXPECT_EQ(bob.receive<VosAudioRexferPacket>()->seq, seq);
+  EXPECT_EQ(eve.receive<VosAudioRexferPacket>()->seq, 4);
 }
 
 TEST(LocalServersTest, EachGetsOneVideoStreamAndChangesOverWhenTheOtherComes) {

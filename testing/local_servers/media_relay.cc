@@ -13,18 +13,32 @@ namespace {
 constexpr uint32_t kEchoChannel = 0xffffffff;
 constexpr uint32_t kEchoUid = 1;
 
-// The answer that a request for lost packets calls for.
-std::optional<uint16_t> answerTo(uint16_t uri) {
-  switch (uri) {
-    case VosAudioRexferRequest::kMessageUri:
-      return VosAudioRexferPacket::kMessageUri;
-    case VosVideoRexferRequest::kMessageUri:
-      return VosVideoRexferPacket::kMessageUri;
-    case VosStreamResendRequest::kMessageUri:
-      return VosStreamMessageResend::kMessageUri;
-    default:
-      return std::nullopt;
-  }
+template <class M>
+std::optional<M> readIf(std::span<const uint8_t> datagram, uint16_t uri) {
+  return uri == M::kMessageUri ? readMessage<M>(Unpacker(datagram, 2)) : std::nullopt;
+}
+
+// The packets that a request asks for; none if the message is no request.
+std::vector<ResentPacket> packetsAskedFor(std::span<const uint8_t> datagram, uint16_t uri) {
+  std::vector<ResentPacket> packets;
+  const auto add = [&](uint16_t answerUri, uint16_t dataStream, const auto& seqs) {
+    for (const uint32_t seq : seqs) packets.push_back({answerUri, dataStream, seq});
+  };
+  if (const auto voice = readIf<VosAudioRexferRequest>(datagram, uri))
+    add(VosAudioRexferPacket::kMessageUri, 0, voice->seqs);
+  if (const auto video = readIf<VosVideoRexferRequest>(datagram, uri))
+    add(VosVideoRexferPacket::kMessageUri, 0, video->seqs);
+  if (const auto data = readIf<VosStreamResendRequest>(datagram, uri))
+    add(VosStreamMessageResend::kMessageUri, data->streamId, data->seqs);
+  return packets;
+}
+
+std::optional<ResentPacket> resentPacketIn(std::span<const uint8_t> datagram, uint16_t uri) {
+  if (const auto voice = readIf<VosAudioRexferPacket>(datagram, uri)) return ResentPacket{uri, 0, voice->seq};
+  if (const auto video = readIf<VosVideoRexferPacket>(datagram, uri)) return ResentPacket{uri, 0, video->seq};
+  if (const auto data = readIf<VosStreamMessageResend>(datagram, uri))
+    return ResentPacket{uri, data->streamId, data->seq};
+  return std::nullopt;
 }
 
 bool isVideo(uint16_t uri) {
@@ -61,8 +75,7 @@ bool isStandard(const VosVideoInfo& video) {
 
 template <class VideoMessage>
 std::optional<VosVideoInfo> videoInfoIn(std::span<const uint8_t> datagram, uint16_t uri) {
-  if (uri != VideoMessage::kMessageUri) return std::nullopt;
-  const auto message = readMessage<VideoMessage>(Unpacker(datagram, 2));
+  const auto message = readIf<VideoMessage>(datagram, uri);
   return message ? std::optional(message->info) : std::nullopt;
 }
 
@@ -104,8 +117,8 @@ void MediaRelay::receive(std::span<const uint8_t> datagram, const Endpoint& from
   if (uri == VosVideoPacket::kMessageUri && member.uplink) reportUplink(datagram, uid, member);
   if (cid == kEchoChannel) {
     if (uri == VosAudioPacket::kMessageUri) echo(datagram, member);
-  } else if (const auto answerUri = answerTo(uri)) {
-    relayRequest(datagram, *answerUri, uid, channel->second);
+  } else if (const auto packets = packetsAskedFor(datagram, uri); !packets.empty()) {
+    relayRequest(datagram, packets, uid, channel->second);
   } else if (isRelayed(uri)) {
     relay(datagram, uri, sender->first, channel->second);
   }
@@ -252,11 +265,17 @@ void MediaRelay::echo(std::span<const uint8_t> datagram, Member& member) {
   sendMessage(m_send, member.endpoint, *audio);
 }
 
-// Relays to everyone else; packets sent again only to those who asked, when it is known who did. Of video,
-// each gets one stream.
+// The numbers of packets come again.
+bool MediaRelay::Member::isAskedFor(const ResentPacket& packet, uint32_t requester) const {
+  constexpr uint64_t kPatienceMs = 10'000;
+  const auto request = requestMs.find({packet, requester});
+  return request != requestMs.end() && steadyMs() - request->second < kPatienceMs;
+}
+
+// Relays to everyone else; a packet that is sent again only to those who asked for it. Of video, each gets
+// one stream.
 void MediaRelay::relay(std::span<const uint8_t> datagram, uint16_t uri, MemberId sender, Channel& channel) {
-  const auto& requesters = channel[sender].requesters;
-  const auto asked = requesters.find(uri);
+  const auto resent = resentPacketIn(datagram, uri);
   const auto fresh = videoInfoIn<VosVideoPacket>(datagram, uri);
   const auto video = fresh ? fresh : videoInfoIn<VosVideoRexferPacket>(datagram, uri);
   if (fresh) {
@@ -265,19 +284,19 @@ void MediaRelay::relay(std::span<const uint8_t> datagram, uint16_t uri, MemberId
     awaitKeyFrame(*fresh, sender.uid, member, channel);
   }
   for (auto& [id, member] : channel) {
-    if (id.uid == sender.uid || (asked != requesters.end() && !asked->second.contains(id.uid))) continue;
+    if (id.uid == sender.uid || (resent && !channel[sender].isAskedFor(*resent, id.uid))) continue;
     if (fresh) member.streams[sender.uid].follow(*fresh);
     if (!video || member.streams[sender.uid].includes(*video)) forward(datagram, uri, member);
   }
 }
 
-void MediaRelay::relayRequest(std::span<const uint8_t> datagram, uint16_t answerUri, uint32_t sender,
-                              Channel& channel) {
+void MediaRelay::relayRequest(std::span<const uint8_t> datagram, std::span<const ResentPacket> packets,
+                              uint32_t sender, Channel& channel) {
   Unpacker body(datagram, kFrameHeaderSize + 2 * sizeof(uint32_t));
   const auto target = body.read<uint32_t>();
   for (auto& [id, member] : channel) {
     if (!body.ok() || id.uid != target) continue;
-    member.requesters[answerUri].insert(sender);
+    for (const ResentPacket& packet : packets) member.requestMs[{packet, sender}] = steadyMs();
     m_send(member.endpoint, datagram);
   }
 }

@@ -3,7 +3,8 @@
 #include <cstdint>
 #include <map>
 #include <optional>
-#include <set>
+#include <span>
+#include <utility>
 
 #include "protocol/vos_messages.h"
 #include "testing/local_servers/endpoint.h"
@@ -11,6 +12,15 @@
 #include "testing/local_servers/uplink_meter.h"
 
 namespace vocta::rtc::testing {
+
+// A packet that is sent again: its uri then, its data stream if it belongs to one, and its number.
+struct ResentPacket {
+  uint16_t uri;
+  uint16_t dataStream;
+  uint32_t seq;
+
+  auto operator<=>(const ResentPacket&) const = default;
+};
 
 // Carries media, data and commands between the members of a channel, and nothing else: whoever has not logged
 // in with its ticket is not heard.
@@ -38,10 +48,12 @@ class MediaRelay {
     // Who came since this member's last key frame, and when it was asked for one.
     std::optional<uint32_t> newcomer;
     uint64_t keyFrameAskedMs = 0;
-    // Who asked this member to send something again, by the uri of the answer.
-    std::map<uint16_t, std::set<uint32_t>> requesters;
+    // When each user last asked this member for a packet.
+    std::map<std::pair<ResentPacket, uint32_t>, uint64_t> requestMs;
     std::map<uint32_t, StreamChoice> streams;  // by the sender
     std::optional<UplinkMeter> uplink;         // in a live broadcast
+
+    bool isAskedFor(const ResentPacket& packet, uint32_t requester) const;
   };
   // A user who has come through two doors is two members.
   struct MemberId {
@@ -68,7 +80,8 @@ class MediaRelay {
   void reportUplink(std::span<const uint8_t> datagram, uint32_t uid, Member& member);
   void echo(std::span<const uint8_t> datagram, Member& member);
   void relay(std::span<const uint8_t> datagram, uint16_t uri, MemberId sender, Channel& channel);
-  void relayRequest(std::span<const uint8_t> datagram, uint16_t answerUri, uint32_t sender, Channel& channel);
+  void relayRequest(std::span<const uint8_t> datagram, std::span<const ResentPacket> packets, uint32_t sender,
+                    Channel& channel);
   void forward(std::span<const uint8_t> datagram, uint16_t uri, Member& to);
 
   SendDatagram m_send;

@@ -114,8 +114,8 @@ void VideoStream::fillSlot(const VideoLinkPacket& packet) {
   const auto slot = m_window.end() - 1 - static_cast<uint16_t>(m_newestSeq - packet.seq);
   slot->isReceived = true;
   slot->frame = packet.frameNumber;
-  slot->isFirstOfFrame = packet.packetIndex == 0;
-  slot->isLastOfFrame = packet.packetIndex + 1 == packet.framePackets;
+  slot->packetsBefore = packet.packetIndex;
+  slot->packetsAfter = static_cast<uint8_t>(packet.framePackets - packet.packetIndex - 1);
   if (packet.frameKind == media::IVideoListener::PacketInfo::kKeyFrame) {
     // The frame's packets before this one, which may be missing, are marked too.
     const auto count = std::min<ptrdiff_t>(packet.packetIndex, slot - m_window.begin());
@@ -129,11 +129,13 @@ void VideoStream::fillSlot(const VideoLinkPacket& packet) {
   skipOtherStream(previous, slot);
 }
 
-// A sender counts the packets of both its streams together. What lies between a frame's last packet and the
+// A sender counts the packets of both its streams together. What lies between one frame's last packet and the
 // next frame's first is the other stream's, and would be asked for in vain.
-void VideoStream::skipOtherStream(Window::iterator last, Window::iterator first) {
-  if (!last->isLastOfFrame || !first->isFirstOfFrame || first->frame != last->frame + 1) return;
-  for (auto between = last + 1; between < first; ++between) between->isReceived = true;
+void VideoStream::skipOtherStream(Window::iterator one, Window::iterator next) {
+  const ptrdiff_t own = one->packetsAfter + next->packetsBefore;
+  if (next->frame != one->frame + 1 || next - one <= own) return;
+  std::for_each(one + 1 + one->packetsAfter, next - next->packetsBefore,
+                [](Slot& other) { other.isReceived = true; });
 }
 
 // Asks for the oldest first, and for nothing that can't be shown any more: what comes again takes room from
@@ -175,10 +177,11 @@ void VideoStream::requestMissing() {
 
 // How many packets to ask for now. While answers are lost, the line may be full: several at once wouldn't fit
 // into its queue, but one by one they do. Half as many as come anyway are enough for any line that can be
-// used.
+// used. The small stream's answers fill no line, and most of what it seems to miss is the large one's.
 size_t VideoStream::maxRequests(uint64_t now) const {
   constexpr uint64_t kCautionMs = 6000;
-  if (!m_vainRequestMs || now - m_vainRequestMs > kCautionMs) return m_window.size();
+  const bool isCautious = m_vainRequestMs && now - m_vainRequestMs <= kCautionMs;
+  if (m_streamType != media::kLargeStream || !isCautious) return m_window.size();
   return std::max<size_t>(static_cast<size_t>(m_packetRate * kRequestMs / 1000 / 2), 1);
 }
 

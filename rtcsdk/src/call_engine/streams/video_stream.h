@@ -30,8 +30,8 @@ class VideoStream {
   struct Slot {
     bool isReceived = false;  // or of no interest
     bool isKeyFrame = false;
-    bool isFirstOfFrame = false;
-    bool isLastOfFrame = false;
+    uint8_t packetsBefore = 0;   // in its frame
+    uint8_t packetsAfter = 255;  // unless they are known
     uint32_t frame = 0;
     uint64_t missedMs = 0;  // when a later packet first came
     int requests = 0;
@@ -45,7 +45,7 @@ class VideoStream {
   void moveWindowTo(const VideoLinkPacket& packet);
   void setNewest(const VideoLinkPacket& packet);
   void fillSlot(const VideoLinkPacket& packet);
-  static void skipOtherStream(Window::iterator last, Window::iterator first);
+  static void skipOtherStream(Window::iterator one, Window::iterator next);
   void measureResend(uint32_t roundTripMs);
   void requestMissing();
   size_t maxRequests(uint64_t now) const;

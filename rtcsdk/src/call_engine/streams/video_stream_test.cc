@@ -9,6 +9,7 @@
 #include "context/join_channel_command.h"
 #include "context/mock_call_services.h"
 #include "context/test_context.h"
+#include "mediacore/i_video_engine.h"
 #include "network/test_loop.h"
 #include "protocol/vos_messages.h"
 
@@ -20,7 +21,7 @@ using testing::ElementsAre;
 using testing::NiceMock;
 
 constexpr uint32_t kUser = 7;
-constexpr int kStreamType = 1;
+constexpr int kStreamType = media::kLargeStream;
 
 class LiveVideoTest : public testing::Test {
  protected:
@@ -29,7 +30,7 @@ class LiveVideoTest : public testing::Test {
     request.channelKey = "key";
     request.channelName = "room";
     call.joinChannel(request);
-    ON_CALL(*manager, sendVideoRexferRequest(kUser, _, _, kStreamType))
+    ON_CALL(*manager, sendVideoRexferRequest(kUser, _, _, _))
         .WillByDefault([this](uint32_t, uint32_t timeMs, const std::set<uint16_t>& seqs, uint8_t) {
           requests.push_back(seqs);
           requestMs = timeMs;
@@ -70,10 +71,10 @@ class LiveVideoTest : public testing::Test {
   CallContext call{*context, ""};
 };
 
-VideoLinkPacket packet(uint16_t seq) {
+VideoLinkPacket packet(uint16_t seq, int streamType = kStreamType) {
   VideoLinkPacket packet;
   packet.seq = seq;
-  packet.streamType = kStreamType;
+  packet.streamType = static_cast<uint8_t>(streamType);
   return packet;
 }
 
@@ -109,9 +110,7 @@ TEST_F(LiveVideoTest, TakesEachPacketOnce) {
     for (uint16_t seq : each.before) EXPECT_TRUE(stream.onPacket(packet(seq)));
     EXPECT_EQ(stream.onPacket(packet(each.seq)), each.isTaken) << each.before.back() << " " << each.seq;
   }
-  VideoLinkPacket other = packet(1);
-  other.streamType = 0;
-  EXPECT_FALSE(VideoStream(call, kStreamType, kUser).onPacket(other));
+  EXPECT_FALSE(VideoStream(call, kStreamType, kUser).onPacket(packet(1, media::kSmallStream)));
 }
 
 // Without these packets the key frame would be lost, and nothing be seen up to the next one.
@@ -160,18 +159,22 @@ TEST_F(LiveVideoTest, AsksForALongGapAtOnce) {
   EXPECT_EQ(requests[1].size(), 35u);
 }
 
-// Answers that fill a narrow line together get through it one by one.
+// Answers that fill a narrow line together get through it one by one. Those of the small stream fill none,
+// and among much that isn't its own they would be asked for too late.
 TEST_F(LiveVideoTest, AsksForFewPacketsAtATimeWhileAnswersAreLost) {
-  VideoStream stream(call, kStreamType, kUser);
-  stream.onPacket(packet(10));
-  stream.onPacket(packet(12));
-  run(400);
-  ASSERT_GT(requests.size(), 1u);
-  requests.clear();
-  stream.onPacket(packet(20));
-  run(60);
-  ASSERT_FALSE(requests.empty());
-  EXPECT_THAT(requests[0], testing::SizeIs(2));
+  for (const auto& [streamType, size] : {std::pair(media::kLargeStream, 2), {media::kSmallStream, 8}}) {
+    VideoStream stream(call, streamType, kUser);
+    stream.onPacket(packet(10, streamType));
+    stream.onPacket(packet(12, streamType));
+    run(400);
+    ASSERT_GT(requests.size(), 1u);
+    requests.clear();
+    stream.onPacket(packet(20, streamType));
+    run(60);
+    ASSERT_FALSE(requests.empty());
+    EXPECT_THAT(requests[0], testing::SizeIs(size));
+    requests.clear();
+  }
 }
 
 // The media engine gives up a frame after a while, and can show nothing more up to the next key frame.
@@ -215,7 +218,7 @@ TEST_F(LiveVideoTest, DoesNotMissThePacketsOfTheOtherStream) {
   receive(27, 4, 1);  // and so is 26
   receive(30, 6, 0);  // of the fifth frame nothing is known
   run(50);
-  EXPECT_THAT(requests, ElementsAre(std::set<uint16_t>{21, 22, 25, 26, 28, 29}));
+  EXPECT_THAT(requests, ElementsAre(std::set<uint16_t>{21, 26, 28, 29}));
   receive(21, 2, 1);
   receive(26, 4, 0);
   run(3000);
