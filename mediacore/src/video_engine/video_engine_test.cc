@@ -1,6 +1,8 @@
 #include <atomic>
+#include <map>
 #include <thread>
 
+#include "common_rtp/byte_order.h"
 #include "common_video/video_mode.h"
 #include "modules/video_coding/shared/video_file_callback.h"
 #include "profile/device_profile.h"
@@ -56,6 +58,20 @@ TEST_P(EachTransportTest, PicturesArrive) {
     EXPECT_EQ(packet.info.flags, 1);
     EXPECT_EQ(packet.info.version, 1);
     EXPECT_EQ(packet.info.streamType, 0);
+  }
+}
+
+// An application that stood still hands over all that has waited.
+TEST_P(EachTransportTest, PicturesOfTheSameMillisecondAreToldApart) {
+  m_shoot = [shoot = m_shoot] {
+    shoot();
+    shoot();
+  };
+  ASSERT_TRUE(seesMore(7, 20));
+  std::map<uint32_t, uint32_t> frames;  // by their RTP time
+  for (const LoopedVideo::Packet& packet : m_sent) {
+    const uint32_t time = VoctaRTC::RtpUtility::BufferToUWord32(&packet.bytes[4]);
+    EXPECT_EQ(frames.emplace(time, packet.info.frameNumber).first->second, packet.info.frameNumber);
   }
 }
 

@@ -44,7 +44,10 @@ bool EncoderFeed::admit(I420VideoFrame& frame, std::span<const uint32_t> csrcs) 
   if (!m_context.isInitialized()) return false;
   m_encoding.transport().packer().SetCSRCs(csrcs);
   m_statistics.onFrameCaptured();
-  frame.set_timestamp(static_cast<uint32_t>(frame.render_time_ms()) * kTicksPerMs);
+  // Receivers tell pictures apart by it, and an application may hand over two within a millisecond.
+  const uint32_t timestamp = static_cast<uint32_t>(frame.render_time_ms()) * kTicksPerMs;
+  m_timestamp = m_timestamp - timestamp < kTicksPerMs ? m_timestamp + 1 : timestamp;
+  frame.set_timestamp(m_timestamp);
   return true;
 }
 

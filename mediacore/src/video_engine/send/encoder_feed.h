@@ -44,7 +44,8 @@ class EncoderFeed final : public VoctaRTC::ViEFrameCallback, public PipelineMana
   const CaptureDevice& m_device;
   VideoEncoding& m_encoding;
   VideoStatistics& m_statistics;
-  std::mutex m_lock;  // the pre-processor has one frame for its result
+  std::mutex m_lock;         // the pre-processor has one frame for its result
+  uint32_t m_timestamp = 0;  // of the latest frame
 };
 
 }  // namespace vocta::media

@@ -85,6 +85,20 @@ TEST_F(PlainStreamTest, PicturesShareTheRateHoweverManyComeEachSecond) {
   }
 }
 
+TEST_F(PlainStreamTest, APictureThatTheRateLeavesOutIsNoError) {
+  codec_ = CodecSettings(320, 240, 20);
+  codec_.vp8.frame_dropping = true;
+  Sender sender(codec_);
+  const pictures::Footage footage = pictures::Footage::Short(320, 240);
+  int left_out = 0;
+  for (int i = 0; i < 60; ++i) {
+    const bool is_left_out = sender.Encode(footage[i]).empty();
+    EXPECT_EQ(sender.result, is_left_out ? kCodecFrameHeldBack : kCodecOk) << i;
+    left_out += is_left_out;
+  }
+  EXPECT_GT(left_out, 0);
+}
+
 TEST_F(PlainStreamTest, EmptyFrameRepeatsThePicture) {
   Sender sender(codec_);
   EXPECT_EQ(receiver_.Feed({}), kCodecNoOutput);

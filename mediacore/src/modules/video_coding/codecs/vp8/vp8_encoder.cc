@@ -247,7 +247,8 @@ vpx_enc_frame_flags_t VP8EncoderImpl::ChooseFlags(const I420VideoFrame& frame,
 int32_t VP8EncoderImpl::EncodePlain(const I420VideoFrame& frame, const I420VideoFrame& picture,
                                     vpx_enc_frame_flags_t flags) {
   main_->Configure(config_);
-  if (!EncodeMainStream(picture, flags, {}) || main_->frame().bytes.empty()) return kCodecError;
+  if (!EncodeMainStream(picture, flags, {})) return kCodecError;
+  if (main_->frame().bytes.empty()) return kCodecFrameHeldBack;
   statistics_.target_kbps_sum += config_.rc_target_bitrate;
   TellTransport(MyFrameCounter++);
   Deliver(frame, plain_frame_number_++, false);
@@ -258,7 +259,6 @@ int32_t VP8EncoderImpl::EncodeWithFeedback(const I420VideoFrame& frame, const I4
                                            bool key_frame_requested) {
   const int64_t now_ms = TickTime::Milliseconds();
   auto decision = steering_->Prepare(main_->pool(), key_frame_requested, pixels(), now_ms);
-  ever_started_ |= steering_->started();
   const vp8::EncoderCore::Frame& coded = main_->frame();
   if (decision) {
     decision->steering.largest_size = !ladder_.CanGrow(codec_.width, codec_.height);
@@ -271,7 +271,7 @@ int32_t VP8EncoderImpl::EncodeWithFeedback(const I420VideoFrame& frame, const I4
   steering_->PublishSendRate();
   if (!decision || coded.dropped > 0) {
     ++statistics_.counts.skipped_frames;
-    return ever_started_ ? kCodecError : kCodecFrameHeldBack;
+    return kCodecFrameHeldBack;
   }
 
   const bool wants_low =

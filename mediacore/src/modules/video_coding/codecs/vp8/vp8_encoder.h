@@ -20,8 +20,6 @@ class VP8EncoderImpl final : public VP8Encoder {
  public:
   // Also forgets the receivers' managers.
   int32_t InitEncode(const VideoCodec* codec, int32_t cores, uint32_t max_payload_size) override;
-  // Returns kCodecError for any picture that gives no frame, but kCodecFrameHeldBack for the very first one
-  // of the feedback mode.
   int32_t Encode(const I420VideoFrame& frame, const CodecSpecificInfo* info,
                  const std::vector<VideoFrameType>* frame_types) override;
   int32_t RegisterEncodeCompleteCallback(EncodedImageCallback* callback) override;
@@ -80,7 +78,6 @@ class VP8EncoderImpl final : public VP8Encoder {
   ReceiverFeedback receivers_{ReceiverFeedback::kVp8Rules};
   vp8::VideoFile video_file_;
   ReferencePictureSelection rps_;
-  bool ever_started_ = false;  // the feedback mode got past its first picture
 
   VideoCodec codec_;         // its size follows the pictures
   uint32_t frame_rate_ = 1;  // of the pictures that come

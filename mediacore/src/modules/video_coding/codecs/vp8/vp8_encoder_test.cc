@@ -53,10 +53,8 @@ class Vp8EncoderTest : public testing::Test {
 };
 
 TEST_F(Vp8EncoderTest, SendsOnlyKeyFramesUntilOneIsConfirmed) {
-  EXPECT_TRUE(sender_.Next().empty());
+  EXPECT_EQ(Unconfirmed(sender_, 13), ".K....K....K.");
   EXPECT_EQ(sender_.result, kCodecFrameHeldBack);
-  EXPECT_EQ(Unconfirmed(sender_, 12), "K....K....K.");
-  EXPECT_EQ(sender_.result, kCodecError);
   EXPECT_EQ(BcManager::Instance()->fec_ratio_level(), 1);
 
   ReportPicture(sender_.manager, 2, true);

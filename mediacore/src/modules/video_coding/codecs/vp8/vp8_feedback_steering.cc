@@ -40,7 +40,7 @@ void VP8FeedbackSteering::ApplyFecLevel(int level) {
 std::optional<VP8FeedbackSteering::Decision> VP8FeedbackSteering::Prepare(const EncoderPool& pool,
                                                                           bool key_frame_requested,
                                                                           int pixels, int64_t now_ms) {
-  if (pictures_++ == 0) return std::nullopt;
+  if (!std::exchange(has_begun_, true)) return std::nullopt;
   const bool intra_request = TakeReports(pixels, now_ms);
   const bool too_soon =
       (ComesTooSoon(now_ms) || receivers_.HoldsPictureBack()) && !key_frame_requested && !intra_request;

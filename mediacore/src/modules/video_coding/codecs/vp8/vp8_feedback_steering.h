@@ -35,8 +35,6 @@ class VP8FeedbackSteering {
   // Called after either: tells the transport the send rate, if there is news.
   void PublishSendRate();
 
-  // Whether any picture but the first was offered.
-  bool started() const { return pictures_ > 1; }
   bool connected() const { return connected_; }
   int fec_level() const { return fec_level_; }
   int loss_percent() const { return loss_percent_; }
@@ -53,7 +51,7 @@ class VP8FeedbackSteering {
   ReceiverFeedback& receivers_;
   const int initial_pixels_;
   const int max_frame_rate_;
-  int64_t pictures_ = 0;
+  bool has_begun_ = false;
 
   bool connected_ = false;
   bool quick_key_frame_ = true;
