@@ -170,19 +170,17 @@ IParameterHandler* ParameterRegistry::prefixHandler(std::string_view key) const 
 }
 
 void ParameterRegistry::keep(std::string key, JsonValue value) {
-  const auto kept = std::ranges::find(m_kept, key, &Kept::key);
-  if (kept == m_kept.end()) {
-    m_kept.push_back({std::move(key), std::move(value)});
-  } else {
-    kept->value = std::move(value);
-  }
+  std::erase_if(m_kept, [&key](const Kept& kept) { return kept.key == key; });
+  m_kept.push_back({std::move(key), std::move(value)});
 }
 
 void ParameterRegistry::deliverKept(IParameterHandler& handler,
                                     const std::function<bool(std::string_view)>& matches) {
   std::vector<Kept> kept = std::exchange(m_kept, {});
   std::erase_if(kept, [&](const Kept& entry) {
-    return matches(entry.key) && handler.setParameter(entry.key.c_str(), entry.value) == 0;
+    if (!matches(entry.key)) return false;
+    const int result = handler.setParameter(entry.key.c_str(), entry.value);
+    return result != -kErrorNotCompleted && result != -kErrorNotInitialized;
   });
   // The handler may itself have set parameters that have to wait.
   for (Kept& newer : std::exchange(m_kept, std::move(kept)))

@@ -80,14 +80,15 @@ class ParameterRegistry {
   IParameterHandler* exactHandler(const std::string& key) const;
   IParameterHandler* prefixHandler(std::string_view key) const;
   void keep(std::string key, JsonValue value);
-  // The handler gets what `matches`; what it takes isn't kept any more.
+  // The handler gets what `matches`. What it can't take yet is kept, but not what it refuses: that would take
+  // effect in a later call, unasked.
   void deliverKept(IParameterHandler& handler, const std::function<bool(std::string_view)>& matches);
 
   EventNotifier& m_notifier;
   std::unordered_map<std::string, Owner> m_handlers;
   std::unordered_map<std::string, IParameterHandler*> m_prefixHandlers;
   IParameterHandler* m_defaultHandler = nullptr;
-  std::vector<Kept> m_kept;  // in the order in which the keys were first set
+  std::vector<Kept> m_kept;  // in the order in which they were set
   // Those of the microphone's volumes that the application has set to 0.
   std::set<std::string> m_closedVolumes;
 };

@@ -79,18 +79,19 @@ TEST_F(ParameterRegistryTest, AsksTheNextHandlerOnlyWhenTheKeyIsUnknown) {
 }
 
 TEST_F(ParameterRegistryTest, KeepsDottedKeysForTheirHandler) {
-  registry.setParameters(R"({"che.a": 1, "che.b": 2, "plain": 3, "other.c": 4})", true, false);
+  registry.setParameters(R"({"che.a": 1, "che.b": 2, "che.c": 3, "plain": 3, "other.c": 4})", true, false);
   registry.setParameters(R"({"che.a": 5})", true, false);
   EXPECT_THAT(context.takeEvents(), IsEmpty());
 
-  prefix.results = {{"che.a", 0}, {"che.b", -kErrorNotInitialized}};
+  // What was set last has the last word. What the handler refuses doesn't wait for another day.
+  prefix.results = {{"che.a", 0}, {"che.b", -kErrorNotInitialized}, {"che.c", -kErrorFailed}};
   EXPECT_TRUE(registry.registerPrefixHandler("che.", &prefix));
-  EXPECT_THAT(prefix.calls, ElementsAre("che.a=5", "che.b=2"));
-  // A value that the handler refused waits on, as does one that it wants to have again.
-  prefix.results = {{"che.b", -kErrorNotCompleted}};
+  EXPECT_THAT(prefix.calls, ElementsAre("che.b=2", "che.c=3", "che.a=5"));
+  prefix.calls.clear();
+  prefix.results["che.b"] = -kErrorNotCompleted;  // it wants the value again
   registry.replay("che.");
   registry.replay("che.");
-  EXPECT_THAT(prefix.calls, ElementsAre("che.a=5", "che.b=2", "che.b=2", "che.b=2"));
+  EXPECT_THAT(prefix.calls, ElementsAre("che.b=2", "che.b=2"));
 
   exact.results = {{"plain", 0}, {"other.c", 0}};
   registry.registerHandler("plain", &exact);
