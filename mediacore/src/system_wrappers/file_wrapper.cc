@@ -85,7 +85,7 @@ int32_t FileWrapperImpl::OpenFile() {
 
 int32_t FileWrapperImpl::OpenTarget(const Target& target) {
   if (target.path.empty() || target.path.size() >= kMaxFileNameSize) return -1;
-  const char mode[] = {target.read_only ? 'r' : 'a', target.text ? 't' : 'b', '\0'};
+  const char mode[] = {target.read_only ? 'r' : 'a', target.text ? 't' : 'b', 'e', '\0'};
   FILE* const file = fopen(target.path.c_str(), mode);
   if (!file) return -1;
   if (target.text) setvbuf(file, nullptr, _IOLBF, BUFSIZ);

@@ -56,7 +56,7 @@ DeviceIo::DeviceIo(AudioDeviceID id, Device device)
 
 void DeviceIo::run() {
   if (m_device.isDrivenByHand) return;
-  host::nameThread("audio_hardware");
+  host::beginThread("audio_hardware");
   // Hardware doesn't wait for other work. Without the privilege the thread keeps its priority.
   const sched_param scheduling{sched_get_priority_max(SCHED_RR) - 1};
   pthread_setschedparam(pthread_self(), SCHED_RR, &scheduling);

@@ -1,5 +1,7 @@
 #import <Foundation/Foundation.h>
+#include <fcntl.h>
 #include <pthread.h>
+#include <signal.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -25,7 +27,7 @@ class MainQueue final : public dispatch_queue_s {
   // A child process would otherwise take its parent's signals.
   void renewDescriptor() {
     const int own = open();
-    dup2(own, m_descriptor);
+    dup3(own, m_descriptor, O_CLOEXEC);
     close(own);
     if (!m_blocks.empty()) wake();
   }
@@ -42,6 +44,13 @@ MainQueue& mainQueue() {
   return queue;
 }
 
+// Child programs would inherit the pipe that the calling thread's run loop has opened.
+void closePipeOnExec() {
+  const id loop = static_cast<id>([NSThread currentThread]->_runLoopInfo);
+  for (NSString* const end in @[ @"inputFd", @"outputFd" ])
+    fcntl([[loop valueForKey:end] intValue], F_SETFD, FD_CLOEXEC);
+}
+
 }  // namespace
 
 @interface MainQueueWatcher : NSObject <RunLoopEvents>
@@ -51,12 +60,17 @@ MainQueue& mainQueue() {
 
 // Classes are loaded on the main thread, and only that thread may add to its run loop.
 + (void)load {
+  // Foundation's first message makes the process ignore SIGPIPE, which a library mustn't do by being loaded.
+  struct sigaction onBrokenPipe;
+  sigaction(SIGPIPE, nullptr, &onBrokenPipe);
   @autoreleasepool {
     [[NSRunLoop currentRunLoop] addEvent:reinterpret_cast<void*>(intptr_t{mainQueue().descriptor()})
                                     type:ET_RDESC
                                  watcher:[self new]
                                  forMode:NSDefaultRunLoopMode];
+    closePipeOnExec();
   }
+  sigaction(SIGPIPE, &onBrokenPipe, nullptr);
   pthread_atfork(nullptr, nullptr, [] { mainQueue().renewDescriptor(); });
 }
 

@@ -4,6 +4,7 @@
 #include <sys/utsname.h>
 #include <unistd.h>
 
+#include <cfenv>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -92,7 +93,9 @@ std::string cachesDirectory() {
   return caches;
 }
 
-void nameThread(std::string_view name) {
+void beginThread(std::string_view name) {
+  std::fesetenv(FE_DFL_ENV);
+  if (name.empty()) return;
   // A longer name would be refused.
   constexpr size_t kMaxLength = 15;
   pthread_setname_np(pthread_self(), std::string(name.substr(0, kMaxLength)).c_str());

@@ -79,7 +79,8 @@ class IRtcEngine {
   // event handler, only `release(false)` may be called.
   virtual void release(bool sync) = 0;
 
-  // A second call changes nothing. Returns -101 without an application id.
+  // A second call changes nothing. Returns -101 without an application id, and -21 while the process has no
+  // thread or descriptor left.
   virtual int initialize(const RtcEngineContext& context) = 0;
 
   // Hands out a further interface of the engine, as the ids name it. Returns -2 for an unknown id, and -4 for

@@ -47,7 +47,7 @@ std::string generateSessionId() {
   return text;
 }
 
-void setThreadName(const char* name) { host::nameThread(name); }
+void setThreadName(const char* name) { host::beginThread(name); }
 
 int getLastError() { return errno; }
 std::string getErrorString(int code) { return std::generic_category().message(code); }

@@ -18,7 +18,7 @@ std::string getDeviceInfo();
 // Returns 32 random hexadecimal digits, in capitals.
 std::string generateSessionId();
 
-// Names the calling thread.
+// Every thread of the engine calls this first: see host::beginThread.
 void setThreadName(const char* name);
 
 // These give the calling thread's last system error, and the text of an error.

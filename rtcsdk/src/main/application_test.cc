@@ -1,7 +1,10 @@
 // What an application sees: the shared library and the headers in include/rtc alone.
 #include <gtest/gtest.h>
+#include <pthread.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <cfenv>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -94,6 +97,46 @@ TEST(ApplicationTest, TalksToTheEngine) {
   const std::filesystem::path home = host::documentsDirectory();
   EXPECT_TRUE(exists(home / "voctasdk.dat"));
   EXPECT_TRUE(exists(home / "Logs/voctasdk.log"));
+}
+
+TEST(ApplicationTest, AnEngineThatLacksAThreadOrADescriptorCanBeInitialisedLater) {
+  struct Handler : IRtcEngineEventHandler {
+  } handler;
+  const RtcEngineContext context{.eventHandler = &handler, .appId = "0123456789abcdef"};
+  RtcEnginePtr engine(createVoctaRtcEngine());
+
+  pthread_attr_t usual, tooLarge;
+  pthread_getattr_default_np(&usual);
+  pthread_attr_init(&tooLarge);
+  pthread_attr_setstacksize(&tooLarge, size_t{1} << 47);
+  pthread_setattr_default_np(&tooLarge);
+  EXPECT_EQ(engine->initialize(context), -kErrorInitNetEngine);
+  pthread_setattr_default_np(&usual);
+
+  rlimit all;
+  getrlimit(RLIMIT_NOFILE, &all);
+  int error = -kErrorInitNetEngine;
+  for (rlim_t descriptors = 0; error == -kErrorInitNetEngine; ++descriptors) {
+    const rlimit few{descriptors, all.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    error = engine->initialize(context);
+    setrlimit(RLIMIT_NOFILE, &all);
+  }
+  EXPECT_EQ(error, 0);
+}
+
+TEST(ApplicationTest, FloatingPointTrapsStayWithTheApplicationsThreads) {
+  struct Handler : IRtcEngineEventHandler {
+    void onApiCallExecuted(const char* api, int) override {
+      if (std::string(api) == "rtc.api.start_engine") traps.set_value(fegetexcept());
+    }
+    std::promise<int> traps;
+  } handler;
+  feenableexcept(FE_DIVBYZERO | FE_INVALID);
+  RtcEnginePtr engine(createVoctaRtcEngine());
+  ASSERT_EQ(engine->initialize({.eventHandler = &handler, .appId = "0123456789abcdef"}), 0);
+  EXPECT_EQ(handler.traps.get_future().get(), 0);
+  fedisableexcept(FE_ALL_EXCEPT);
 }
 
 }  // namespace

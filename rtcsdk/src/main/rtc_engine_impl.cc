@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <string_view>
+#include <system_error>
 #include <utility>
 
 #include "common/clock.h"
@@ -112,33 +113,40 @@ int RtcEngine::initializeEx(const RtcEngineContextEx& settings) {
   Packer packer;
   if (command.pack(packer).empty()) return -kErrorInvalidArgument;  // a directory is too long
 
-  if (!m_log) m_log.emplace(command.cacheDirectory);
+  m_log.emplace(command.cacheDirectory);
   rtc::log(kLogInfo, "Vocta Rtc Engine SDK ver %s build %d, built on %s %s", kSdkVersion, kSdkBuild,
            kBuildDate, kBuildTime);
-
-  auto context = std::make_unique<RtcContext>(this, settings, m_services);
-  if (!context->hasEventLoop()) return -kErrorInitNetEngine;
-  JsonValue profile(findChatEngineProfile(context->deviceDescription().c_str()));
-  if (profile.isValid()) context->setChatEngineProfile(std::move(profile));
-
-  auto controller = std::make_unique<RtcEngineController>(*context);
-  if (!controller->commands().canWake() || !controller->streamMessages().canWake())
+  if (!start(settings)) {
+    m_log.reset();
     return -kErrorInitNetEngine;
-
-  m_context = std::move(context);
-  m_controller = std::move(controller);
+  }
   m_qualityReportHost = settings.qualityReportHost;
-  m_thread = std::thread([this] { run(); });
   m_initialized = true;
   post(command);  // last, since an event handler may release the engine at once
   return 0;
 }
 
-void RtcEngine::run() {
-  setThreadName("RtcEngineThread");
-  rtc::log(kLogInfo, "Vocta Rtc Engine started");
-  m_context->networkEngine().run();
-  rtc::log(kLogInfo, "Vocta Rtc Engine stopped");
+bool RtcEngine::start(const RtcEngineContextEx& settings) try {
+  auto context = std::make_unique<RtcContext>(this, settings, m_services);
+  if (!context->hasEventLoop()) return false;
+  JsonValue profile(findChatEngineProfile(context->deviceDescription().c_str()));
+  if (profile.isValid()) context->setChatEngineProfile(std::move(profile));
+
+  auto controller = std::make_unique<RtcEngineController>(*context);
+  if (!controller->commands().canWake() || !controller->streamMessages().canWake()) return false;
+
+  m_thread = std::thread([&loop = context->networkEngine()] {
+    setThreadName("RtcEngineThread");
+    rtc::log(kLogInfo, "Vocta Rtc Engine started");
+    loop.run();
+    rtc::log(kLogInfo, "Vocta Rtc Engine stopped");
+  });
+  m_context = std::move(context);
+  m_controller = std::move(controller);
+  return true;
+} catch (const std::system_error& error) {
+  rtc::log(kLogFatal, "cannot start a thread: %s", error.what());
+  return false;
 }
 
 void RtcEngine::stop(bool waitForEvents) {

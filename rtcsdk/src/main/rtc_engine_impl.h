@@ -89,8 +89,8 @@ class RtcEngine final : public IRtcEngineEx {
 
   ~RtcEngine() override;
 
-  // `run` is the engine thread, and `stop` ends it.
-  void run();
+  // Returns false when the process has no thread or descriptor left. The engine is as before, then.
+  bool start(const RtcEngineContextEx& settings);
   void stop(bool waitForEvents);
 
   int post(const Packet& command);

@@ -1,5 +1,7 @@
 // Packets between the media engine and the call, and the reports that go with them.
 
+#include <system_error>
+
 #include "common/clock.h"
 #include "common/errors.h"
 #include "common/log.h"
@@ -94,12 +96,15 @@ PacketProcessor* ChatEngineWrapper::packetProcessor() const {
   return call ? call->packetProcessor() : nullptr;
 }
 
-void ChatEngineWrapper::startWorker(std::unique_ptr<AsyncTaskWorker>& worker, const char* name) {
+// When there is no thread to be had, the engine thread does the work.
+void ChatEngineWrapper::startWorker(std::unique_ptr<AsyncTaskWorker>& worker, const char* name) try {
   if (!worker) {
     worker = std::make_unique<AsyncTaskWorker>(name);
   } else {
     worker->start();
   }
+} catch (const std::system_error& error) {
+  log(kLogError, "%s: %s", name, error.what());
 }
 
 void ChatEngineWrapper::stopWorker(std::unique_ptr<AsyncTaskWorker>& worker, TaskQueue& queue) {

@@ -171,7 +171,11 @@ int HttpClient::sendRequest(const std::string& address) {
   m_connection->request = request;
 
   // A failure to connect may be reported, and the client deleted, inside this call.
-  if (evhttp_make_request(connection, request, EVHTTP_REQ_GET, m_connection->target.c_str()) == 0) return 0;
+  if (evhttp_make_request(connection, request, EVHTTP_REQ_GET, m_connection->target.c_str()) == 0) {
+    const int socket = bufferevent_getfd(evhttp_connection_get_bufferevent(connection));
+    if (socket >= 0) evutil_make_socket_closeonexec(socket);
+    return 0;
+  }
   m_connection->request = nullptr;
   return fail("evhttp_make_request() failed");
 }

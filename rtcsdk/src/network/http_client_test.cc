@@ -3,6 +3,7 @@
 #include <event2/buffer.h>
 #include <event2/http.h>
 #include <event2/keyvalq_struct.h>
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -142,6 +143,32 @@ TEST_F(HttpClientTest, PassesOnChunksAndMayEndInTheirCallback) {
   ASSERT_TRUE(runUntil(m_engine, [&] { return !client; }));
   EXPECT_EQ(body, "body");
   advance(m_engine, 100);
+}
+
+TEST_F(HttpClientTest, ChildProgramsGetNoConnection) {
+  struct : TcpConnectHandler {
+    void onConnect(bufferevent*, short) override { isConnected = true; }
+    bool isConnected = false;
+  } handler;
+  const int port = std::stoi(m_root.substr(m_root.rfind(':') + 1));
+  const SocketAddress server = SocketAddress::fromText("127.0.0.1", static_cast<uint16_t>(port));
+  bufferevent* const connection = m_engine.connect(server, handler);
+  ASSERT_TRUE(runUntil(m_engine, [&] { return handler.isConnected; }));
+
+  HttpClient client(m_engine, m_root);
+  std::vector<int> flags;  // of both connections
+  client.setChunkCallback([&](int) {
+    for (int descriptor = 0; descriptor < 100; ++descriptor) {
+      SocketAddress peer;
+      socklen_t length = SocketAddress::capacity();
+      if (getpeername(descriptor, peer.data(), &length) == 0 && peer.text() == server.text())
+        flags.push_back(fcntl(descriptor, F_GETFD));
+    }
+  });
+  ASSERT_EQ(client.start(), 0);
+  ASSERT_TRUE(runUntil(m_engine, [&] { return !flags.empty(); }));
+  EXPECT_THAT(flags, ElementsAre(FD_CLOEXEC, FD_CLOEXEC));
+  m_engine.close(connection);
 }
 
 }  // namespace

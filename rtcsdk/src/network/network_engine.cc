@@ -36,12 +36,12 @@ bool isFreed(bufferevent* connection) {
   return !onEvent;
 }
 
-// A peer that closes a connection must not end the process. An application that handles the signal keeps it.
-void ignoreBrokenPipes() {
+// Neither a peer that closes a connection nor a terminal that is closed may end the process. An application
+// that handles the signal keeps its handler.
+bool ignoreUnlessHandled(int signal) {
   struct sigaction current {};
-  if (sigaction(SIGPIPE, nullptr, &current) == 0 && current.sa_handler == SIG_DFL) {
-    std::signal(SIGPIPE, SIG_IGN);
-  }
+  if (sigaction(signal, nullptr, &current) != 0) return false;
+  return current.sa_handler != SIG_DFL || std::signal(signal, SIG_IGN) != SIG_ERR;
 }
 
 // Without a descriptor for its poller and two for its signals, the library ends the process.
@@ -59,8 +59,8 @@ event_base* makeEventBase() {
 
 NetworkEngine::NetworkEngine(bool threadSafe)
     : m_connectionOptions(BEV_OPT_CLOSE_ON_FREE | (threadSafe ? BEV_OPT_THREADSAFE : 0)) {
-  if (std::signal(SIGHUP, SIG_IGN) == SIG_ERR) log(kLogError, "ignore SIGHUP failed.");
-  ignoreBrokenPipes();
+  if (!ignoreUnlessHandled(SIGHUP)) log(kLogError, "ignore SIGHUP failed.");
+  ignoreUnlessHandled(SIGPIPE);
   // `stop` comes from other threads. The library can't be told so by two at once.
   [[maybe_unused]] static const int isThreadSafe = evthread_use_pthreads();
   m_eventBase = makeEventBase();
@@ -105,7 +105,10 @@ bufferevent* NetworkEngine::connect(const SocketAddress& address, TcpConnectHand
       bufferevent_socket_connect(connection, address.data(), static_cast<int>(address.length())) == 0;
   const bool freed = isFreed(connection);
   bufferevent_decref(connection);
-  if (started && !freed) return connection;
+  if (started && !freed) {
+    evutil_make_socket_closeonexec(bufferevent_getfd(connection));
+    return connection;
+  }
   if (!freed) bufferevent_free(connection);
   return nullptr;
 }

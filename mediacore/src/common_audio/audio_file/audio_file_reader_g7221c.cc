@@ -9,7 +9,7 @@ AudioFileReaderG7221c::~AudioFileReaderG7221c() { AudioFileReaderG7221c::AudioFi
 bool AudioFileReaderG7221c::AudioFileOpen(const char* path) {
   AudioFileClose();
   if (codec_ == nullptr) return false;
-  if (StartDecoder()) file_ = fopen(path, "rb");
+  if (StartDecoder()) file_ = fopen(path, "rbe");
   if (file_ == nullptr) AudioFileClose();
   return file_ != nullptr;
 }

@@ -9,7 +9,7 @@ AudioFileWriterG7221c::~AudioFileWriterG7221c() { AudioFileWriterG7221c::AudioFi
 bool AudioFileWriterG7221c::AudioFileOpen(const char* path, unsigned sample_rate, unsigned channels) {
   AudioFileClose();
   if (codec_ == nullptr) return false;
-  file_ = fopen(path, "wb");
+  file_ = fopen(path, "wbe");
   if (file_ == nullptr) return false;
   if (!StartEncoder()) {
     AudioFileClose();

@@ -39,7 +39,7 @@ bool AudioFileWriterMac::AudioFileOpen(const char* path, unsigned sample_rate, u
   AudioFileClose();
   SetFormat(sample_rate, channels);
   if (!StartEncoder()) return false;
-  file_ = fopen(path, "wb");
+  file_ = fopen(path, "wbe");
   if (file_ == nullptr) encoder_.reset();
   return file_ != nullptr;
 }

@@ -15,7 +15,7 @@ AudioFileWriterWave::~AudioFileWriterWave() { AudioFileWriterWave::AudioFileClos
 
 bool AudioFileWriterWave::AudioFileOpen(const char* path, unsigned sample_rate, unsigned channels) {
   AudioFileClose();
-  file_ = fopen(path, "wb");
+  file_ = fopen(path, "wbe");
   if (file_ == nullptr) return false;
   SimpleWaveWrite::WriteWavHeader(file_, &header_size_, sample_rate, channels);
   SetFormat(sample_rate, channels);

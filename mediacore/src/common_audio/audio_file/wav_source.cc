@@ -101,7 +101,7 @@ class WavSource : public PcmSource {
 
 std::unique_ptr<PcmSource> OpenWav(const char* path) {
   constexpr uint16_t kPcm = 1;
-  File file(fopen(path, "rb"));
+  File file(fopen(path, "rbe"));
   if (file == nullptr) return nullptr;
   uint32_t data_size = 0;
   const std::optional<Format> format = ReadHeaders(file.get(), data_size);

@@ -6,8 +6,8 @@ bool DebugRecording::Start(const std::string& directory) {
   constexpr const char* kNames[] = {"/far_in.pcm", "/near_in.pcm", "/near_out.pcm"};
   Stop();
   for (size_t i = 0; i < files_.size(); ++i) {
-    files_[i].open(directory + kNames[i], std::ios::binary);
-    if (!files_[i].is_open()) {
+    files_[i].reset(std::fopen((directory + kNames[i]).c_str(), "wbe"));
+    if (!files_[i]) {
       Stop();
       return false;
     }
@@ -16,13 +16,12 @@ bool DebugRecording::Start(const std::string& directory) {
 }
 
 void DebugRecording::Stop() {
-  for (std::ofstream& file : files_) file.close();
+  for (auto& file : files_) file.reset();
 }
 
 void DebugRecording::Append(Signal signal, std::span<const int16_t> samples) {
   if (!is_on()) return;
-  files_[signal].write(reinterpret_cast<const char*>(samples.data()),
-                       static_cast<std::streamsize>(samples.size_bytes()));
+  std::fwrite(samples.data(), sizeof(int16_t), samples.size(), files_[signal].get());
 }
 
 }  // namespace VoctaRTC

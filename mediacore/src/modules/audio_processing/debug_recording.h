@@ -2,7 +2,8 @@
 
 #include <array>
 #include <cstdint>
-#include <fstream>
+#include <cstdio>
+#include <memory>
 #include <span>
 #include <string>
 
@@ -16,12 +17,16 @@ class DebugRecording {
   // Replaces earlier files in the directory. Returns false, with none open, unless all three can be written.
   bool Start(const std::string& directory);
   void Stop();
-  bool is_on() const { return files_[0].is_open(); }
+  bool is_on() const { return files_[0] != nullptr; }
 
   void Append(Signal signal, std::span<const int16_t> samples);
 
  private:
-  std::array<std::ofstream, 3> files_;
+  struct Closer {
+    void operator()(std::FILE* file) const { std::fclose(file); }
+  };
+
+  std::array<std::unique_ptr<std::FILE, Closer>, 3> files_;
 };
 
 }  // namespace VoctaRTC

@@ -12,6 +12,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <utility>
 
 #include "platform/host.h"
@@ -41,7 +42,7 @@ void SetPriority(ThreadPriority priority) {
   }
 }
 
-// What a wrapper and its thread share: a thread that could not be stopped may outlive its wrapper.
+// What a wrapper and its thread share: a thread that ends its own wrapper outlives it.
 struct ThreadState {
   void Run();
   void TraceStart() const;
@@ -57,13 +58,15 @@ struct ThreadState {
   bool running = false;  // goes on after the current run
   bool started = false;  // the thread has begun
   bool finished = true;  // there is no thread
+  std::thread::id thread{};
 };
 
 void ThreadState::Run() {
-  if (!name.empty()) host::nameThread(name);
+  host::beginThread(name);
   SetPriority(priority);
   TraceStart();
   std::unique_lock hold(flag_lock);
+  thread = std::this_thread::get_id();
   started = true;
   changed.notify_all();
   hold.unlock();
@@ -100,6 +103,7 @@ void ThreadState::TraceStop() const {
 class ThreadPosix final : public ThreadWrapper {
  public:
   explicit ThreadPosix(std::shared_ptr<ThreadState> state) : state_(std::move(state)) {}
+  ~ThreadPosix() override;
 
   void SetNotAlive() override;
   bool Start() override;
@@ -111,6 +115,13 @@ class ThreadPosix final : public ThreadWrapper {
 
   const std::shared_ptr<ThreadState> state_;
 };
+
+ThreadPosix::~ThreadPosix() {
+  std::unique_lock hold(state_->flag_lock);
+  state_->running = false;
+  state_->changed.wait(hold,
+                       [this] { return state_->finished || state_->thread == std::this_thread::get_id(); });
+}
 
 void ThreadPosix::SetNotAlive() {
   std::scoped_lock hold(state_->flag_lock);

@@ -15,7 +15,8 @@ enum ThreadPriority : int32_t {
 };
 
 // A named thread that calls one function again and again until that returns false or the thread is told to
-// stop. Destroy it only before Start or after Stop has returned true.
+// stop. The wrapper's own end waits for the thread, however late that gets to run: what the function uses has
+// to live until then.
 class ThreadWrapper {
  public:
   using RunFunction = std::function<bool()>;

@@ -57,6 +57,22 @@ TEST(ThreadTest, EndsWhenItsFunctionSaysSo) {
   EXPECT_EQ(runs, 3);
 }
 
+// Owners free what the thread uses next, also after a Stop that has given up.
+TEST(ThreadTest, TheWrappersEndWaitsForTheThread) {
+  const auto started = EventWrapper::Create();
+  std::atomic<bool> ended = false;
+  auto thread = ThreadWrapper::CreateThread([&] {
+    started->Set();
+    SleepMs(100);
+    ended = true;
+    return true;
+  });
+  ASSERT_TRUE(thread->Start());
+  started->Wait(kPatienceMs);
+  thread.reset();
+  EXPECT_TRUE(ended);
+}
+
 TEST(ThreadTest, PriorityMapsToTheSystemsRange) {
   const int expected[] = {16, 30, 44, 45, 46};
   for (int level = 1; level <= 5; ++level) {

@@ -26,7 +26,7 @@ AudioFrame MakeFrame(const int16_t* samples, uint32_t frames, uint8_t channels, 
 bool IsAmr(const char* path) {
   constexpr char kMagic[] = "#!AMR";
   char start[sizeof(kMagic)] = {};
-  FILE* const file = std::fopen(path, "rb");
+  FILE* const file = std::fopen(path, "rbe");
   if (file == nullptr) return false;
   std::fread(start, 1, sizeof(kMagic) - 1, file);
   std::fclose(file);

@@ -35,8 +35,10 @@ std::string documentsDirectory();
 // The directory exists, and so does "Logs" beside it.
 std::string cachesDirectory();
 
-// Names the calling thread, with as much of the name as the system keeps.
-void nameThread(std::string_view name);
+// Every thread of the engine calls this first. Names it, with as much of the name as the system keeps, and
+// gives it floating-point settings of its own: a thread inherits the application's, whose traps would end the
+// process.
+void beginThread(std::string_view name);
 
 struct InterfaceAddress {
   std::string interface;

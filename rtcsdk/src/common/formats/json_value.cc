@@ -78,7 +78,7 @@ cJSON* JsonValue::duplicateNode() const { return cJSON_Duplicate(m_node, true); 
 void JsonValue::parse(const char* text) { adopt(text ? cJSON_Parse(text) : nullptr); }
 
 bool JsonValue::loadFile(const char* path) {
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path, "rb"), std::fclose);
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path, "rbe"), std::fclose);
   if (!file) return false;
   std::string text(kMaxFileSize, '\0');
   text.resize(std::fread(text.data(), 1, text.size(), file.get()));

@@ -50,6 +50,15 @@ AsyncTaskWorker::AsyncTaskWorker(std::string name, bool startNow)
   if (startNow) start();
 }
 
+AsyncTaskWorker::~AsyncTaskWorker() {
+  if (m_thread.joinable() && m_thread.get_id() != std::this_thread::get_id()) {
+    std::unique_lock lock(m_state->lock);
+    m_state->end();
+    m_state->changed.wait(lock, [this] { return !m_state->busy; });
+  }
+  stop(true);
+}
+
 bool AsyncTaskWorker::start() {
   if (m_thread.joinable()) return true;
   std::lock_guard lock(m_state->lock);
@@ -65,7 +74,7 @@ bool AsyncTaskWorker::start() {
 }
 
 void AsyncTaskWorker::run(State& state, uint64_t session) {
-  if (!state.name.empty()) setThreadName(state.name.c_str());
+  setThreadName(state.name.c_str());
   std::unique_lock lock(state.lock);
   while (true) {
     state.changed.wait(lock,

@@ -17,7 +17,8 @@ class AsyncTaskWorker {
   using Task = std::function<void()>;
 
   explicit AsyncTaskWorker(std::string name, bool startNow = true);
-  ~AsyncTaskWorker() { stop(true); }
+  // Waits for the task that runs, however long that takes: its owner frees next what it uses.
+  ~AsyncTaskWorker();
   AsyncTaskWorker(const AsyncTaskWorker&) = delete;
   AsyncTaskWorker& operator=(const AsyncTaskWorker&) = delete;
 

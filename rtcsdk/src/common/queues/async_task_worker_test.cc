@@ -101,6 +101,22 @@ TEST_F(AsyncTaskWorkerTest, StoppedByItsOwnTaskItGivesUpAfterTwoSeconds) {
   EXPECT_LT(duration, 4s);
 }
 
+// Its owner frees what the task uses next.
+TEST(AsyncTaskWorkerLifeTest, TheWorkersEndWaitsForALongTask) {
+  std::atomic<bool> ended = false;
+  std::promise<void> started;
+  {
+    AsyncTaskWorker worker("patient");
+    worker.post([&] {
+      started.set_value();
+      std::this_thread::sleep_for(2500ms);  // longer than `stop` waits
+      ended = true;
+    });
+    started.get_future().wait();
+  }
+  EXPECT_TRUE(ended);
+}
+
 TEST(AsyncTaskWorkerLifeTest, StartAndStopRaceWithoutHanging) {
   for (int i = 0; i < 500; ++i) {
     AsyncTaskWorker worker("brief");

@@ -181,7 +181,7 @@ int32_t VideoSender::GetEncoderStatistics(EncoderStats* stats) {
 
 int32_t VideoSender::StartDebugRecording(const char* path) {
   std::scoped_lock hold(lock_);
-  debug_recording_.reset(path ? std::fopen(path, "wb") : nullptr);
+  debug_recording_.reset(path ? std::fopen(path, "wbe") : nullptr);
   return debug_recording_ ? kVcmOk : kVcmGeneralError;
 }
 
