@@ -5,8 +5,8 @@
 namespace vocta::rtc {
 
 // Sees each media packet between the media engine and the network, to encrypt it, for example. Called on the
-// media engine's threads, many times a second: it has to be quick. Nothing is added here without a new
-// interface version.
+// media engine's threads, many times a second: it has to be quick. Leaving waits for it, so don't release the
+// engine in here. Nothing is added here without a new interface version.
 class IPacketObserver {
  public:
   struct Packet {

@@ -146,13 +146,13 @@ class AudioDeviceExternal final : public AudioDeviceGeneric {
   const int32_t id_;
   CriticalSection lock_;
   AudioDeviceBuffer* buffer_ = nullptr;
-  std::unique_ptr<ThreadWrapper> thread_;
   const std::unique_ptr<EventWrapper> timer_ = EventWrapper::Create();
   int64_t start_ms_ = 0;
   int64_t ticks_ = 0;  // since start_ms_
   std::atomic<bool> initialized_ = false;
   Stream playout_;
   Stream recording_;
+  std::unique_ptr<ThreadWrapper> thread_;  // last: its end waits for the thread, which uses the others
 };
 
 }  // namespace VoctaRTC

@@ -55,9 +55,8 @@ int32_t IncomingVideoStream::Stop() {
   } else if (!thread->Stop()) {
     Trace::Add(kTraceWarning, kTraceVideoRenderer, module_id_, "%s: Not able to stop thread, leaking",
                __func__);
-    // It hangs in a callback, and will use this object when that returns.
-    while (!thread->Stop()) continue;
   }
+  thread.reset();  // it may hang in a callback, and uses this object when that returns
   std::unique_lock hold_buffer(buffer_lock_);
   VideoRenderFrames::FramePtr newest = queue_.TakeNewest();
   hold_buffer.unlock();

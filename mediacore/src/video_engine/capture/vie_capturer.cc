@@ -66,8 +66,7 @@ ViECapturer::~ViECapturer() {
     module_->DeRegisterCaptureDataCallback();
     module_->DeRegisterCaptureCallback();
   }
-  // The thread works on this object, so it can't be left behind.
-  while (!capture_thread_->Stop()) {
+  if (!capture_thread_->Stop()) {
     trace_(kTraceWarning, "%s: Not able to stop capture thread for device %d, leaking", __func__, Id());
   }
 }

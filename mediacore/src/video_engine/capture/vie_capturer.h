@@ -135,7 +135,7 @@ class ViECapturer final : public ViEFrameProviderBase,
   CaptureEnhancer enhancer_;
   OveruseFrameDetector overuse_detector_;
   const std::unique_ptr<EventWrapper> capture_event_ = EventWrapper::Create();
-  const std::unique_ptr<ThreadWrapper> capture_thread_;
+  const std::unique_ptr<ThreadWrapper> capture_thread_;  // last: its end waits for the thread
 };
 
 }  // namespace VoctaRTC

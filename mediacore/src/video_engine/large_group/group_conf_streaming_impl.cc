@@ -69,10 +69,8 @@ void GroupConfStreamingImpl::startWorkingThread() {
 }
 
 void GroupConfStreamingImpl::stopWorkingThread() {
-  constexpr int kRetryMs = 10;
   if (!m_thread) return;
   chatEngineTrace(kTraceInfo, "[MYDEBUG] Stop streaming module thread ...");
-  while (!m_thread->Stop()) SleepMs(kRetryMs);
   m_thread.reset();
   chatEngineTrace(kTraceInfo, "[MYDEBUG] Stop thread streaming module done");
 }

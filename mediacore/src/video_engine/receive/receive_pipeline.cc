@@ -103,11 +103,9 @@ bool ReceivePipeline::pumpNext() {
 }
 
 void ReceivePipeline::stop() {
-  constexpr int kRetryMs = 5;
   if (m_unpacker) m_unpacker->StopReceive();
-  while (m_thread && !m_thread->Stop()) {
+  if (m_thread && !m_thread->Stop()) {
     videoTrace(kTraceWarning, "%s: could not stop video decode thread", __func__);
-    SleepMs(kRetryMs);
   }
   m_thread.reset();
   if (m_coding) m_coding->RegisterDecoderBcManager(nullptr);

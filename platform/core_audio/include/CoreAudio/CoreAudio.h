@@ -56,6 +56,7 @@ struct AudioValueRange {
 
 using AudioObjectID = UInt32;
 using AudioDeviceID = AudioObjectID;
+using AudioStreamID = AudioObjectID;
 
 enum : AudioObjectID { kAudioObjectUnknown = 0, kAudioObjectSystemObject = 1 };
 
@@ -77,6 +78,7 @@ enum : UInt32 {
   kAudioDevicePropertyDeviceManufacturer,   // text
   kAudioDevicePropertyDeviceIsAlive,        // UInt32
   kAudioDevicePropertyHogMode,              // pid_t, or -1
+  kAudioDevicePropertyStreams,              // AudioStreamID[]
   kAudioDevicePropertyStreamConfiguration,  // AudioBufferList
   kAudioDevicePropertyStreamFormat,         // AudioStreamBasicDescription
   kAudioDevicePropertyBufferSize,           // UInt32, in bytes
@@ -86,6 +88,8 @@ enum : UInt32 {
   kAudioDevicePropertyDataSource,           // UInt32
   kAudioDevicePropertyVolumeScalar,         // Float32, 0 to 1
   kAudioDevicePropertyMute,                 // UInt32
+  // of a stream
+  kAudioStreamPropertyLatency,  // UInt32, in frames
 };
 
 struct AudioObjectPropertyAddress {

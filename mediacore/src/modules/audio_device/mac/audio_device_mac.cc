@@ -29,7 +29,8 @@ AudioDeviceMac::~AudioDeviceMac() {
   StopPlayout();
   StopRecording();
   Terminate();
-  for (const Stream* stream : {&playout_, &recording_}) {
+  for (Stream* const stream : {&playout_, &recording_}) {
+    stream->worker.reset();  // waits for one that hangs
     if (stream->samples_moved != nullptr) semaphore_destroy(mach_task_self(), stream->samples_moved);
   }
 }

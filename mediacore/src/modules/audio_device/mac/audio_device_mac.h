@@ -194,7 +194,7 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   // Streams
   int32_t SetStereo(Stream& stream, bool enable);
   bool OpenStream(Stream& stream, uint32_t buffer_ms);
-  void CloseStream(Stream& stream);
+  void CloseStream(Stream& stream, bool has_worker_ended);
   int32_t StartStream(Stream& stream);
   int32_t StopStream(Stream& stream);
   bool FollowFormat(Stream& stream);
@@ -203,8 +203,8 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   bool SetHardwareBuffer(const Stream& stream) const;
   bool ReadLatency(Stream& stream);
   bool CreateIoProc(Stream& stream);
-  void LeaveIoProc(Stream& stream);
-  void EndIoProc(Stream& stream);
+  bool LeaveIoProc(Stream& stream);
+  void EndIoProc(Stream& stream, bool has_left);
   Stream& Other(const Stream& stream) { return &stream == &playout_ ? recording_ : playout_; }
   bool SharesIoProc(const Stream& stream);
 
@@ -261,7 +261,8 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
   std::atomic<bool> data_source_changed_ = false;
   int64_t last_routing_change_ms_ = 0;
 
-  size_t render_blocks_ahead_ = 0;  // the most that the render ring holds
+  // How many blocks the hardware takes at once. Its buffer may be longer than was asked for.
+  std::atomic<size_t> hardware_blocks_ = 0;
   boost::lockfree::spsc_queue<int16_t, boost::lockfree::capacity<kRenderRingSamples>> render_ring_;
   boost::lockfree::spsc_queue<float, boost::lockfree::capacity<kCaptureRingSamples>> capture_ring_;
 

@@ -2,6 +2,7 @@
 #include <CoreGraphics/CoreGraphics.h>
 
 #include <algorithm>
+#include <cmath>
 #include <span>
 
 #include "modules/audio_device/mac/audio_device_mac.h"
@@ -71,6 +72,7 @@ void AudioDeviceMac::Render(AudioBufferList& output, const AudioTimeStamp& time)
   render_channels_ = conversion.channels;
   const uint64_t now = AudioGetCurrentHostTime();
   UInt32 packets = output.mBuffers[0].mDataByteSize / conversion.device.mBytesPerFrame;
+  hardware_blocks_ = static_cast<size_t>(std::ceil(packets * 100 / conversion.device.mSampleRate));
   const OSStatus error = AudioConverterFillComplexBuffer(conversion.converter, outConverterProc, this,
                                                          &packets, &output, nullptr);
   if (error) {
@@ -110,7 +112,9 @@ bool AudioDeviceMac::WaitForSamples(const Stream& stream) {
 bool AudioDeviceMac::RunRender() {
   const uint32_t channels = playout_.conversion->channels;
   const size_t block_samples = kEngineBlockFrames * channels;
-  while (render_ring_.read_available() > (render_blocks_ahead_ - 1) * block_samples) {
+  // The ring has all that the hardware takes at once, and one block more, which may be under way.
+  while (render_ring_.read_available() > hardware_blocks_ * block_samples ||
+         render_ring_.write_available() < block_samples) {
     if (!WaitForSamples(playout_)) return false;
   }
   int16_t block[2 * kEngineBlockFrames] = {};

@@ -43,16 +43,17 @@ AudioStreamBasicDescription EngineFormat(uint32_t channels) {
 
 }  // namespace
 
+// Neither direction begins while its worker still hangs in the stream before.
+
 int32_t AudioDeviceMac::InitPlayout() {
   std::scoped_lock hold(lock_);
-  if (playout_.running || !playout_.selected) return -1;
+  if (playout_.running || !playout_.selected || !playout_.worker->Stop()) return -1;
   if (playout_.initialized) return 0;
   if (InitSpeaker() == -1) {
     Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "  InitSpeaker() failed");
   }
   render_ring_.reset();
-  // The hardware takes a whole buffer at once, and one block more may be under way.
-  render_blocks_ahead_ = (playout_buffer_ms_ + 9) / 10 + 1;
+  hardware_blocks_ = (playout_buffer_ms_ + 9) / 10;
   if (!OpenStream(playout_, playout_buffer_ms_)) return -1;
   pan_right_ = false;  // it was for the device before
   if (HasDataSource()) {
@@ -62,7 +63,8 @@ int32_t AudioDeviceMac::InitPlayout() {
       Fail("Error in AudioObjectAddPropertyListener()", error);
     }
   }
-  const size_t kept_free = kRenderRingSamples - render_blocks_ahead_ * kEngineBlockFrames * playout_.channels;
+  const size_t kept_free =
+      kRenderRingSamples - (hardware_blocks_ + 1) * kEngineBlockFrames * playout_.channels;
   Trace::Add(kTraceDebug, kTraceAudioDevice, id_,
              "  initial playout status: _renderDelayOffsetSamples=%d, _renderDelayUs=%d, _renderLatencyUs=%d",
              static_cast<int>(kept_free), playout_.delay_us.load(), playout_.latency_us.load());
@@ -71,7 +73,7 @@ int32_t AudioDeviceMac::InitPlayout() {
 
 int32_t AudioDeviceMac::InitRecording() {
   std::scoped_lock hold(lock_);
-  if (recording_.running || !recording_.selected) return -1;
+  if (recording_.running || !recording_.selected || !recording_.worker->Stop()) return -1;
   if (recording_.initialized) return 0;
   if (InitMicrophone() == -1) {
     Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "  InitMicrophone() failed");
@@ -93,15 +95,17 @@ bool AudioDeviceMac::OpenStream(Stream& stream, uint32_t buffer_ms) {
   }
   stream.initialized =
       error == kAudioHardwareNoError && FollowFormat(stream) && ReadLatency(stream) && CreateIoProc(stream);
-  if (!stream.initialized) CloseStream(stream);
+  if (!stream.initialized) CloseStream(stream, /*has_worker_ended=*/true);
   return stream.initialized;
 }
 
-void AudioDeviceMac::CloseStream(Stream& stream) {
+// A worker that hangs, perhaps in the application, will use its conversion once more: that stays until the
+// next stream ends.
+void AudioDeviceMac::CloseStream(Stream& stream, bool has_worker_ended) {
   OverloadOf(stream.device, stream.scope).RemoveListener(objectListenerProc, this);
   FormatOf(stream.device, stream.scope).RemoveListener(objectListenerProc, this);
   std::scoped_lock hold(stream.format_lock);
-  stream.conversion.Clear();
+  if (has_worker_ended) stream.conversion.Clear();
   stream.initialized = false;
 }
 
@@ -203,8 +207,15 @@ bool AudioDeviceMac::ReadLatency(Stream& stream) {
     Fail("Error in AudioObjectGetPropertyData(kAudioDevicePropertyLatency)", error);
     return false;
   }
-  // The device's latency counts twice: its streams, which aren't asked, add about as much as the device.
-  stream.latency_us = 2 * static_cast<uint32_t>(1e6 * frames / stream.conversion->device.mSampleRate);
+  // The sound goes through the device's first stream, which adds its own.
+  AudioStreamID first = kAudioObjectUnknown;
+  UInt32 stream_frames = 0;
+  if (AudioPropertyMac(stream.device, kAudioDevicePropertyStreams, stream.scope).Get(first) ==
+      kAudioHardwareNoError) {
+    AudioPropertyMac(first, kAudioStreamPropertyLatency).Get(stream_frames);
+  }
+  stream.latency_us =
+      static_cast<uint32_t>(1e6 * (frames + stream_frames) / stream.conversion->device.mSampleRate);
   return true;
 }
 
@@ -241,39 +252,42 @@ int32_t AudioDeviceMac::StopStream(Stream& stream) {
   const bool was_running = stream.running.exchange(false);
   // The worker may be in the engine, which may want this device.
   hold.unlock();
-  if (was_running && stream.alive) LeaveIoProc(stream);
+  const bool has_left = !was_running || !stream.alive || LeaveIoProc(stream);
   WakeWorker(stream);
-  if (!stream.worker->Stop()) {
-    Trace::Add(kTraceError, kTraceAudioDevice, id_, "%s", stream.texts.worker_stuck);
-  }
+  const bool has_ended = stream.worker->Stop();
+  if (!has_ended) Trace::Add(kTraceError, kTraceAudioDevice, id_, "%s", stream.texts.worker_stuck);
   hold.lock();
-  EndIoProc(stream);
+  EndIoProc(stream, has_left);
   if (&stream == &playout_ && is_macbook_) {
     DataSourceOf(stream.device).RemoveListener(objectListenerProc, this);
   }
-  CloseStream(stream);
+  CloseStream(stream, has_ended);
   Trace::Add(kTraceDebug, kTraceAudioDevice, id_, "%s", stream.texts.stopped);
   return 0;
 }
 
 // Waits until the procedure has seen that the stream isn't running.
-void AudioDeviceMac::LeaveIoProc(Stream& stream) {
+bool AudioDeviceMac::LeaveIoProc(Stream& stream) {
   stream.left->Reset();
   stream.leaves = true;
-  if (stream.left->Wait(kMaxStopMs) == kEventSignalled) return;
+  if (stream.left->Wait(kMaxStopMs) == kEventSignalled) return true;
   stream.leaves = false;
   Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "%s", stream.texts.io_proc_stuck);
+  return false;
 }
 
-// The procedure goes on while the other direction needs it.
-void AudioDeviceMac::EndIoProc(Stream& stream) {
+// The procedure goes on while the other direction needs it. One that hasn't left is stopped even then, but
+// only for a moment: that waits until its call has returned.
+void AudioDeviceMac::EndIoProc(Stream& stream, bool has_left) {
   if (stream.io_proc == nullptr) return;
   const bool shared = SharesIoProc(stream);
   const auto warn = [this](const char* message, OSStatus error) {
     if (error) Trace::Add(kTraceWarning, kTraceAudioDevice, id_, "%s: %d", message, error);
   };
-  if (!shared || !Other(stream).running) {
+  const bool goes_on = shared && Other(stream).running;
+  if (!goes_on || !has_left) {
     warn(stream.texts.io_proc_not_stopped, AudioDeviceStop(stream.device, stream.io_proc));
+    if (goes_on) warn(stream.texts.not_started, AudioDeviceStart(stream.device, stream.io_proc));
   }
   if (!shared) {
     warn(stream.texts.io_proc_not_destroyed, AudioDeviceDestroyIOProcID(stream.device, stream.io_proc));

@@ -330,6 +330,34 @@ TEST_F(AudioDeviceMacTest, PlaysWithoutAGapAfterTheRateFalls) {
   EXPECT_TRUE(WaitUntil([&] { return EndsWithTheTone(device.Played(), 16000); }));
 }
 
+TEST_F(AudioDeviceMacTest, PlaysWithoutAGapWhereTheBufferCannotBeShort) {
+  ToneDevice loudspeaker(0, 1);
+  ToneDevice microphone(1, 0);
+  simulated_audio::change(loudspeaker.id,
+                          {kAudioDevicePropertyBufferSizeRange, kAudioDevicePropertyScopeOutput, 0},
+                          AudioValueRange{4096 * sizeof(float), 8192 * sizeof(float)});
+  Run(0, 0);
+  EXPECT_TRUE(WaitUntil([&] { return EndsWithTheTone(loudspeaker.Played(), 48000); }));
+}
+
+// The echo canceller looks for the echo where this tells it to.
+TEST_F(AudioDeviceMacTest, CountsEachLatencyOnce) {
+  ToneDevice wireless(0, 1);
+  const AudioStreamID stream = wireless.id;  // the simulated device is its own stream
+  simulated_audio::change(wireless.id, {kAudioDevicePropertyLatency, kAudioDevicePropertyScopeOutput, 0},
+                          UInt32{4800});
+  simulated_audio::change(wireless.id, {kAudioDevicePropertyStreams, kAudioDevicePropertyScopeOutput, 0},
+                          stream);
+  simulated_audio::change(stream, {kAudioStreamPropertyLatency, kAudioObjectPropertyScopeGlobal, 0},
+                          UInt32{480});
+  ASSERT_EQ(device_.Init(), 0);
+  ASSERT_EQ(device_.SetPlayoutDevice(uint16_t{0}), 0);
+  ASSERT_EQ(device_.InitPlayout(), 0);
+  uint16_t delay_ms;
+  device_.PlayoutDelay(delay_ms);
+  EXPECT_EQ(delay_ms, 110);
+}
+
 TEST_F(AudioDeviceMacTest, PlaysOnTheRightOfALaptopsOwnSpeakers) {
   TickTime::UseFakeClock(100'000);
   host::simulateModel("MacBookPro11,3");

@@ -32,21 +32,16 @@ FecDecoder::FecDecoder(uint32_t uid, bool buffering)
   }
 }
 
-FecDecoder::~FecDecoder() {
-  // The thread works in this object, however long its receiver takes.
-  while (!StopDecodeThread()) continue;
-}
+FecDecoder::~FecDecoder() { StopDecodeThread(); }
 
 bool FecDecoder::StopDecodeThread() {
   if (!thread_) return true;
   thread_->SetNotAlive();
   frame_ready_->Set();
-  if (!thread_->Stop()) {
-    Trace::Add(kTraceError, kTraceRtpRtcp, -1, "Could not STOP video decode thread");
-    return false;
-  }
+  const bool in_time = thread_->Stop();
+  if (!in_time) Trace::Add(kTraceError, kTraceRtpRtcp, -1, "Could not STOP video decode thread");
   thread_.reset();
-  return true;
+  return in_time;
 }
 
 void FecDecoder::set_bc_manager(BcManager* manager) {

@@ -67,7 +67,7 @@ class FecDecoder : public DecoderStatusCallback {
   // Smoothed, 0 to 1.
   double loss_after_fec() const { return loss_after_fec_; }
 
-  // Returns false when the thread doesn't end. Don't call it from that thread, nor from two at once.
+  // Returns false when that took over 10 seconds. Don't call it from that thread, nor from two at once.
   bool StopDecodeThread();
   // What the thread does each time that it wakes: hands out at most one frame, and says whether one was due.
   // An owner that has stopped the thread may call it instead.

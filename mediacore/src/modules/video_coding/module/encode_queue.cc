@@ -66,9 +66,8 @@ void EncodeQueue::StopEncodeThread() {
   wake_->Set();
   if (thread_ && !thread_->Stop()) {
     Trace::Add(kTraceWarning, kTraceVideoCoding, id_, "%s: Not able to stop thread, leaking", __func__);
-    thread_.release();
   }
-  thread_.reset();
+  thread_.reset();  // waits for it, since it works on this queue
 }
 
 bool EncodeQueue::EncodeNextFrame() {
