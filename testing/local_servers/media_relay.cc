@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <vector>
 
 #include "common/clock.h"
 #include "testing/local_servers/directory_server.h"
@@ -265,13 +266,6 @@ void MediaRelay::echo(std::span<const uint8_t> datagram, Member& member) {
   sendMessage(m_send, member.endpoint, *audio);
 }
 
-// The numbers of packets come again.
-bool MediaRelay::Member::isAskedFor(const ResentPacket& packet, uint32_t requester) const {
-  constexpr uint64_t kPatienceMs = 10'000;
-  const auto request = requestMs.find({packet, requester});
-  return request != requestMs.end() && steadyMs() - request->second < kPatienceMs;
-}
-
 // Relays to everyone else; a packet that is sent again only to those who asked for it. Of video, each gets
 // one stream.
 void MediaRelay::relay(std::span<const uint8_t> datagram, uint16_t uri, MemberId sender, Channel& channel) {
@@ -284,7 +278,7 @@ void MediaRelay::relay(std::span<const uint8_t> datagram, uint16_t uri, MemberId
     awaitKeyFrame(*fresh, sender.uid, member, channel);
   }
   for (auto& [id, member] : channel) {
-    if (id.uid == sender.uid || (resent && !channel[sender].isAskedFor(*resent, id.uid))) continue;
+    if (id.uid == sender.uid || (resent && !channel[sender].requestMs.contains({*resent, id.uid}))) continue;
     if (fresh) member.streams[sender.uid].follow(*fresh);
     if (!video || member.streams[sender.uid].includes(*video)) forward(datagram, uri, member);
   }
@@ -292,11 +286,14 @@ void MediaRelay::relay(std::span<const uint8_t> datagram, uint16_t uri, MemberId
 
 void MediaRelay::relayRequest(std::span<const uint8_t> datagram, std::span<const ResentPacket> packets,
                               uint32_t sender, Channel& channel) {
+  constexpr uint64_t kPatienceMs = 10'000;  // later the same numbers stand for other packets
+  const uint64_t now = steadyMs();
   Unpacker body(datagram, kFrameHeaderSize + 2 * sizeof(uint32_t));
   const auto target = body.read<uint32_t>();
   for (auto& [id, member] : channel) {
     if (!body.ok() || id.uid != target) continue;
-    for (const ResentPacket& packet : packets) member.requestMs[{packet, sender}] = steadyMs();
+    std::erase_if(member.requestMs, [&](const auto& each) { return now - each.second > kPatienceMs; });
+    for (const ResentPacket& packet : packets) member.requestMs[{packet, sender}] = now;
     m_send(member.endpoint, datagram);
   }
 }

@@ -52,8 +52,6 @@ class MediaRelay {
     std::map<std::pair<ResentPacket, uint32_t>, uint64_t> requestMs;
     std::map<uint32_t, StreamChoice> streams;  // by the sender
     std::optional<UplinkMeter> uplink;         // in a live broadcast
-
-    bool isAskedFor(const ResentPacket& packet, uint32_t requester) const;
   };
   // A user who has come through two doors is two members.
   struct MemberId {

@@ -61,12 +61,14 @@ TEST_P(EachTransportTest, PicturesArrive) {
   }
 }
 
-// An application that stood still hands over all that has waited.
+// An application that stood still hands over all that has waited, and its clock may be set back.
 TEST_P(EachTransportTest, PicturesOfTheSameMillisecondAreToldApart) {
   m_shoot = [shoot = m_shoot] {
     shoot();
     shoot();
   };
+  ASSERT_TRUE(seesMore(7, 20));
+  VoctaRTC::TickTime::AdvanceFakeClock(-2 * kFrameMs);
   ASSERT_TRUE(seesMore(7, 20));
   std::map<uint32_t, uint32_t> frames;  // by their RTP time
   for (const LoopedVideo::Packet& packet : m_sent) {

@@ -135,6 +135,7 @@ bool ThreadPosix::Start() {
   state_->running = true;
   state_->started = false;
   state_->finished = false;
+  state_->thread = {};  // another may have the earlier one's id by now
   if (!state_->changed.wait_for(hold, kStartLimit, [this] { return state_->started; })) {
     Trace::Add(kTraceError, kTraceUtility, -1, "posix thread event never triggered");
   }

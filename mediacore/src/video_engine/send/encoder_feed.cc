@@ -41,13 +41,16 @@ int EncoderFeed::DeliverTexture(I420VideoFrame& frame, std::span<const uint32_t>
 
 bool EncoderFeed::admit(I420VideoFrame& frame, std::span<const uint32_t> csrcs) {
   constexpr uint32_t kTicksPerMs = kVideoPayloadTypeFrequency / 1000;
+  constexpr uint32_t kMaxStepBack = 60'000 * kTicksPerMs;  // beyond it the time is another clock's
   if (!m_context.isInitialized()) return false;
   m_encoding.transport().packer().SetCSRCs(csrcs);
   m_statistics.onFrameCaptured();
-  // Receivers tell pictures apart by it, and an application may hand over two within a millisecond.
+  // Receivers tell pictures apart by it, and put them in order. An application may hand over two within a
+  // millisecond, give all the same time, or have its clock set back.
   const uint32_t timestamp = static_cast<uint32_t>(frame.render_time_ms()) * kTicksPerMs;
-  m_timestamp = m_timestamp - timestamp < kTicksPerMs ? m_timestamp + 1 : timestamp;
-  frame.set_timestamp(m_timestamp);
+  const bool goesOn = !m_timestamp || *m_timestamp - timestamp >= kMaxStepBack;
+  m_timestamp = goesOn ? timestamp : *m_timestamp + 1;
+  frame.set_timestamp(*m_timestamp);
   return true;
 }
 

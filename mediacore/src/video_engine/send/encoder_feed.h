@@ -1,6 +1,7 @@
 #pragma once
 
 #include <mutex>
+#include <optional>
 
 #include "video_engine/capture/pipeline_manager.h"
 #include "video_engine/send/video_encoding.h"
@@ -44,8 +45,8 @@ class EncoderFeed final : public VoctaRTC::ViEFrameCallback, public PipelineMana
   const CaptureDevice& m_device;
   VideoEncoding& m_encoding;
   VideoStatistics& m_statistics;
-  std::mutex m_lock;         // the pre-processor has one frame for its result
-  uint32_t m_timestamp = 0;  // of the latest frame
+  std::mutex m_lock;                    // the pre-processor has one frame for its result
+  std::optional<uint32_t> m_timestamp;  // of the latest frame
 };
 
 }  // namespace vocta::media

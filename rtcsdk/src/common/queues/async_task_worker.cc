@@ -51,12 +51,11 @@ AsyncTaskWorker::AsyncTaskWorker(std::string name, bool startNow)
 }
 
 AsyncTaskWorker::~AsyncTaskWorker() {
-  if (m_thread.joinable() && m_thread.get_id() != std::this_thread::get_id()) {
-    std::unique_lock lock(m_state->lock);
-    m_state->end();
-    m_state->changed.wait(lock, [this] { return !m_state->busy; });
-  }
-  stop(true);
+  const bool waits = m_thread.joinable() && m_thread.get_id() != std::this_thread::get_id();
+  stop(true);  // after two seconds it tells the log why this takes so long
+  if (!waits) return;
+  std::unique_lock lock(m_state->lock);
+  m_state->changed.wait(lock, [this] { return !m_state->busy; });
 }
 
 bool AsyncTaskWorker::start() {
