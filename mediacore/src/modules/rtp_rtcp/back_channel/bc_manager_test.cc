@@ -202,6 +202,26 @@ TEST_F(BcManagerTest, GrowsWhenOnlyPausesShowThatTheWayIsLonger) {
   EXPECT_GT(manager_.GetEstMaxVideoBandwidth(), 350u);
 }
 
+TEST_F(BcManagerTest, SeesItsOwnQueueOnAWayThatHasBecomeLonger) {
+  Decide({.bandwidth_kbps = 600});
+  MeasureRoundTrips(16, 50);
+  manager_.SetEstMaxVideoBandwidth(100);
+  const struct {
+    int round_trip_ms;
+    int grown_ms;
+    uint32_t estimate;
+  } reports[] = {{800, 400, 116},
+                 {1100, 400, 132},  // only the confirmations wait
+                 {1400, 700, 55},
+                 {800, 400, 100}};
+  for (const auto& report : reports) {
+    MeasureRoundTrips(4, report.round_trip_ms);
+    Decide({.bandwidth_kbps = 100, .delay_trend_ms = -report.grown_ms});
+    EXPECT_EQ(manager_.GetEstMaxVideoBandwidth(), report.estimate)
+        << report.round_trip_ms << " " << report.grown_ms;
+  }
+}
+
 TEST_F(BcManagerTest, GrowsAgainWhenTheWayHasBecomeLonger) {
   Decide({.bandwidth_kbps = 600});
   MeasureRoundTrips(16, 50);

@@ -179,9 +179,11 @@ bool SendRateControl::IsFull() const {
 void SendRateControl::FollowOthers() {
   const int64_t delay = round_trip.latest();
   if (useless_cuts >= kMostUselessCuts || round_trip.StaysLateAfterPauses()) others_delay = delay;
-  // TCP's queue goes up and down by a third. A delay quite unlike it has another cause, which may be ours.
-  if (delay < others_delay / 2 || delay > 2 * others_delay) others_delay = 0;
-  if (others_delay == 0) return;
+  if (delay < others_delay / 2) others_delay = 0;
+  // What comes on top of it may be a queue of ours, until that has stayed as well. Where pictures arrive no
+  // later than before, only their confirmations wait.
+  const bool may_be_ours = delay > others_delay + kQueueMs && DelayExcess() > 0;
+  if (others_delay == 0 || may_be_ours) return;
   network.min_delay_trend = network.delay_trend;
   round_trip.Rebase();
 }

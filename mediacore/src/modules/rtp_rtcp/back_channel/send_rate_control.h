@@ -30,7 +30,8 @@ struct BandwidthDecision {
 // - That empties a queue of our own, and while it does, more arrives than is sent. Where the queue stays and
 //   no more arrives, others fill the line, or the way has become longer, and sending less helps nobody. Then
 //   the delay counts as the way's own, and the estimate grows again (FollowOthers). Without this, somebody's
-//   upload pushes our rate down to the least, and keeps it there.
+//   upload pushes our rate down to the least, and keeps it there. A delay that grows beyond that one may come
+//   from a queue of ours again, which a weak mobile line has on top of its long way.
 struct SendRateControl {
   // What outlasts a reset.
   struct Settings {
