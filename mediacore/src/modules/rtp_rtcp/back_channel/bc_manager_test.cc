@@ -210,10 +210,11 @@ TEST_F(BcManagerTest, SeesItsOwnQueueOnAWayThatHasBecomeLonger) {
     int round_trip_ms;
     int grown_ms;
     uint32_t estimate;
-  } reports[] = {{800, 400, 116},
-                 {1100, 400, 132},  // only the confirmations wait
-                 {1400, 700, 55},
-                 {800, 400, 100}};
+  } reports[] = {
+      {800, 400, 116}, {1100, 400, 132},  // only the confirmations wait
+      {1400, 700, 55}, {800, 400, 100},
+      {600, 200, 116}, {1000, 600, 132},  // what has fallen, as others' queue does, may rise as far
+  };
   for (const auto& report : reports) {
     MeasureRoundTrips(4, report.round_trip_ms);
     Decide({.bandwidth_kbps = 100, .delay_trend_ms = -report.grown_ms});

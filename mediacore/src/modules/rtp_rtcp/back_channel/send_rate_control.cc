@@ -180,9 +180,11 @@ void SendRateControl::FollowOthers() {
   const int64_t delay = round_trip.latest();
   if (useless_cuts >= kMostUselessCuts || round_trip.StaysLateAfterPauses()) others_delay = delay;
   if (delay < others_delay / 2) others_delay = 0;
-  // What comes on top of it may be a queue of ours, until that has stayed as well. Where pictures arrive no
-  // later than before, only their confirmations wait.
-  const bool may_be_ours = delay > others_delay + kQueueMs && DelayExcess() > 0;
+  // TCP's queue rises as far as it falls, and a long way does neither. What comes on top may be a queue of
+  // ours, until that has stayed as well. Where pictures arrive no later than before, only their confirmations
+  // wait.
+  others_swing = others_delay == 0 ? 0 : std::max(others_swing, others_delay - delay);
+  const bool may_be_ours = delay > others_delay + others_swing + kQueueMs && DelayExcess() > 0;
   if (others_delay == 0 || may_be_ours) return;
   network.min_delay_trend = network.delay_trend;
   round_trip.Rebase();
