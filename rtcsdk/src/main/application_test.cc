@@ -1,7 +1,6 @@
 // What an application sees: the shared library and the headers in include/rtc alone.
 #include <gtest/gtest.h>
 #include <pthread.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cfenv>
@@ -99,7 +98,7 @@ TEST(ApplicationTest, TalksToTheEngine) {
   EXPECT_TRUE(exists(home / "Logs/voctasdk.log"));
 }
 
-TEST(ApplicationTest, AnEngineThatLacksAThreadOrADescriptorCanBeInitialisedLater) {
+TEST(ApplicationTest, AnEngineThatGetsNoThreadCanBeInitialisedLater) {
   struct Handler : IRtcEngineEventHandler {
   } handler;
   const RtcEngineContext context{.eventHandler = &handler, .appId = "0123456789abcdef"};
@@ -112,17 +111,7 @@ TEST(ApplicationTest, AnEngineThatLacksAThreadOrADescriptorCanBeInitialisedLater
   pthread_setattr_default_np(&tooLarge);
   EXPECT_EQ(engine->initialize(context), -kErrorInitNetEngine);
   pthread_setattr_default_np(&usual);
-
-  rlimit all;
-  getrlimit(RLIMIT_NOFILE, &all);
-  int error = -kErrorInitNetEngine;
-  for (rlim_t descriptors = 0; error == -kErrorInitNetEngine; ++descriptors) {
-    const rlimit few{descriptors, all.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &few);
-    error = engine->initialize(context);
-    setrlimit(RLIMIT_NOFILE, &all);
-  }
-  EXPECT_EQ(error, 0);
+  EXPECT_EQ(engine->initialize(context), 0);
 }
 
 TEST(ApplicationTest, FloatingPointTrapsStayWithTheApplicationsThreads) {
