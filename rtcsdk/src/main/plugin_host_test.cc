@@ -4,9 +4,11 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "rtc/rtc_engine.h"
@@ -25,10 +27,21 @@ std::vector<std::string> inheritedFiles() {
   std::vector<std::string> files;
   for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
     const int descriptor = std::stoi(entry.path().filename());
-    if (descriptor > STDERR_FILENO && fcntl(descriptor, F_GETFD) == 0)
-      files.push_back(read_symlink(entry.path()));
+    std::error_code closed;  // meanwhile
+    const std::string file = read_symlink(entry.path(), closed);
+    if (descriptor > STDERR_FILENO && fcntl(descriptor, F_GETFD) == 0) files.push_back(file);
   }
   return files;
+}
+
+// The engine's threads read some files, which are open for a moment.
+bool inheritsOnly(const std::vector<std::string>& files) {
+  constexpr int kTries = 1000;
+  for (int i = 0; i < kTries; ++i) {
+    if (inheritedFiles() == files) return true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  return false;
 }
 
 TEST(PluginHostTest, LivesOnAsItWasAndMayLoadTheLibraryAgain) {
@@ -48,7 +61,7 @@ TEST(PluginHostTest, LivesOnAsItWasAndMayLoadTheLibraryAgain) {
     ASSERT_EQ(engine->initialize({.eventHandler = &handler, .appId = "0123456789abcdef"}), 0);
     EXPECT_EQ(handlerOf(SIGHUP), +onHangUp);
     EXPECT_EQ(handlerOf(SIGPIPE), SIG_IGN);
-    EXPECT_EQ(inheritedFiles(), before);
+    EXPECT_TRUE(inheritsOnly(before)) << testing::PrintToString(inheritedFiles());
     engine.reset();
     dlclose(library);
   }

@@ -211,9 +211,12 @@ TEST_F(BcManagerTest, SeesItsOwnQueueOnAWayThatHasBecomeLonger) {
     int grown_ms;
     uint32_t estimate;
   } reports[] = {
-      {800, 400, 116}, {1100, 400, 132},  // only the confirmations wait
-      {1400, 700, 55}, {800, 400, 100},
-      {600, 200, 116}, {1000, 600, 132},  // what has fallen, as others' queue does, may rise as far
+      {800, 400, 116},   // the way is longer
+      {1100, 400, 132},  // only the confirmations wait
+      {1400, 700, 55},   // a queue of its own
+      {800, 400, 100},   // has emptied
+      {600, 200, 116},   // what falls, as others' queue does,
+      {1000, 600, 132},  // may rise as far
   };
   for (const auto& report : reports) {
     MeasureRoundTrips(4, report.round_trip_ms);
