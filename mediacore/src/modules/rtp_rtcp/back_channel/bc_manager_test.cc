@@ -226,6 +226,19 @@ TEST_F(BcManagerTest, SeesItsOwnQueueOnAWayThatHasBecomeLonger) {
   }
 }
 
+TEST_F(BcManagerTest, SeesItsOwnQueueThoughTheRoundTripJumpsBeforeTheReport) {
+  Decide({.bandwidth_kbps = 600});
+  MeasureRoundTrips(16, 50);
+  MeasureRoundTrips(4, 500);
+  Decide({.bandwidth_kbps = 100, .delay_trend_ms = -225});  // the way is longer
+  manager_.SetEstMaxVideoBandwidth(250);
+  MeasureRoundTrips(1, 400);  // the next frame doesn't come after a pause
+  EXPECT_TRUE(MeasureRoundTrips(1, 2600));
+  manager_.check_bandwidth(k360p, true);
+  Decide({.bandwidth_kbps = 100, .delay_trend_ms = -1200});
+  EXPECT_LT(manager_.GetEstMaxVideoBandwidth(), 100u);
+}
+
 TEST_F(BcManagerTest, GrowsAgainWhenTheWayHasBecomeLonger) {
   Decide({.bandwidth_kbps = 600});
   MeasureRoundTrips(16, 50);

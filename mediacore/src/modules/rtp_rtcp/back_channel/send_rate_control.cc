@@ -125,6 +125,7 @@ void SendRateControl::OnReport(const NetworkReport& report) {
   // Encoders don't keep low rates exactly, and a queue of ours brings more than twice this on top.
   const bool brings_more = report.bandwidth_kbps > target_send_rate + kVoiceRate / 2;
   useless_cuts = HasQueue() && !brings_more ? useless_cuts + is_full : 0;
+  FollowOthers();
 }
 
 // A delay that lasts is the way's own, or comes from clocks that drift. With a few losses such a line would
@@ -137,7 +138,6 @@ void SendRateControl::RaiseLeastDelays() {
 BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, int64_t now_ms) {
   const bool tovu_app = get(profile::kTovuApp);
   const int64_t low_stream_share = with_low_stream ? kLowStreamShare : 0;
-  FollowOthers();
   is_full = IsFull();
   if (std::exchange(first_check, false) && !is_full) {
     StartEstimate();
@@ -176,13 +176,14 @@ bool SendRateControl::IsFull() const {
          (std::min(network.last_loss, network.previous_loss) > kOverloadLoss && IsLiveBroadcasting());
 }
 
+// For each new report: only that tells whose queue a longer round trip shows.
 void SendRateControl::FollowOthers() {
   const int64_t delay = round_trip.latest();
   if (useless_cuts >= kMostUselessCuts || round_trip.StaysLateAfterPauses()) others_delay = delay;
   if (delay < others_delay / 2) others_delay = 0;
   // TCP's queue rises as far as it falls, and a long way does neither. What comes on top may be a queue of
-  // ours, until that has stayed as well. Where pictures arrive no later than before, only their confirmations
-  // wait.
+  // ours, unless it stays when less is sent. Where pictures arrive no later than before, only their
+  // confirmations wait.
   others_swing = others_delay == 0 ? 0 : std::max(others_swing, others_delay - delay);
   const bool may_be_ours = delay > others_delay + others_swing + kQueueMs && DelayExcess() > 0;
   if (others_delay == 0 || may_be_ours) return;
