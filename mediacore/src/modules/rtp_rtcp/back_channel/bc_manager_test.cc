@@ -191,6 +191,20 @@ TEST_F(BcManagerTest, GrowsAgainWhenOthersFillTheLine) {
   }
 }
 
+TEST_F(BcManagerTest, GrowsAgainThoughTheQueueOfOthersStillRises) {
+  Decide({.bandwidth_kbps = 600});
+  MeasureRoundTrips(16, 50);
+  manager_.SetEstMaxVideoBandwidth(250);
+  for (int report = 0; report < 24; ++report) {
+    const int delay = report < 5 ? 400 + 300 * report : 1500 + report % 2 * 100;
+    // The encoder takes a frame's confirmation after the network report that comes with it.
+    manager_.OnIncomingMessage(NetworkDatagram({.bandwidth_kbps = 40, .delay_trend_ms = 50 - delay}));
+    MeasureRoundTrips(1, delay);
+    manager_.check_bandwidth(k360p, true);
+  }
+  EXPECT_GT(manager_.GetEstMaxVideoBandwidth(), 300u);
+}
+
 TEST_F(BcManagerTest, GrowsWhenOnlyPausesShowThatTheWayIsLonger) {
   Decide({.bandwidth_kbps = 600});
   MeasureRoundTrips(16, 50);
@@ -232,7 +246,6 @@ TEST_F(BcManagerTest, SeesItsOwnQueueThoughTheRoundTripJumpsBeforeTheReport) {
   MeasureRoundTrips(4, 500);
   Decide({.bandwidth_kbps = 100, .delay_trend_ms = -225});  // the way is longer
   manager_.SetEstMaxVideoBandwidth(250);
-  MeasureRoundTrips(1, 400);  // the next frame doesn't come after a pause
   EXPECT_TRUE(MeasureRoundTrips(1, 2600));
   manager_.check_bandwidth(k360p, true);
   Decide({.bandwidth_kbps = 100, .delay_trend_ms = -1200});

@@ -125,7 +125,6 @@ void SendRateControl::OnReport(const NetworkReport& report) {
   // Encoders don't keep low rates exactly, and a queue of ours brings more than twice this on top.
   const bool brings_more = report.bandwidth_kbps > target_send_rate + kVoiceRate / 2;
   useless_cuts = HasQueue() && !brings_more ? useless_cuts + is_full : 0;
-  FollowOthers();
 }
 
 // A delay that lasts is the way's own, or comes from clocks that drift. With a few losses such a line would
@@ -138,6 +137,8 @@ void SendRateControl::RaiseLeastDelays() {
 BandwidthDecision SendRateControl::Decide(int32_t pixels, bool with_low_stream, int64_t now_ms) {
   const bool tovu_app = get(profile::kTovuApp);
   const int64_t low_stream_share = with_low_stream ? kLowStreamShare : 0;
+  // A jump shows before the report that tells whose queue it is.
+  if (!round_trip.IsSpike()) FollowOthers();
   is_full = IsFull();
   if (std::exchange(first_check, false) && !is_full) {
     StartEstimate();
@@ -176,17 +177,17 @@ bool SendRateControl::IsFull() const {
          (std::min(network.last_loss, network.previous_loss) > kOverloadLoss && IsLiveBroadcasting());
 }
 
-// For each new report: only that tells whose queue a longer round trip shows.
 void SendRateControl::FollowOthers() {
   const int64_t delay = round_trip.latest();
   if (useless_cuts >= kMostUselessCuts || round_trip.StaysLateAfterPauses()) others_delay = delay;
-  if (delay < others_delay / 2) others_delay = 0;
+  if (delay < others_delay / 2) others_delay = others_swing = 0;
+  if (others_delay == 0) return;
   // TCP's queue rises as far as it falls, and a long way does neither. What comes on top may be a queue of
   // ours, unless it stays when less is sent. Where pictures arrive no later than before, only their
   // confirmations wait.
-  others_swing = others_delay == 0 ? 0 : std::max(others_swing, others_delay - delay);
+  others_swing = std::max(others_swing, others_delay - delay);
   const bool may_be_ours = delay > others_delay + others_swing + kQueueMs && DelayExcess() > 0;
-  if (others_delay == 0 || may_be_ours) return;
+  if (may_be_ours) return;
   network.min_delay_trend = network.delay_trend;
   round_trip.Rebase();
 }

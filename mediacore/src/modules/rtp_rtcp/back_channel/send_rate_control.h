@@ -72,8 +72,8 @@ struct SendRateControl {
   bool first_check = true;
   bool is_full = false;      // the line, at the last decision
   int useless_cuts = 0;      // reports in a row of a queue that stayed, though less was sent
-  int64_t others_delay = 0;  // the round trip when others, or a longer way, were last found; or 0
-  int64_t others_swing = 0;  // the furthest that the round trip has fallen below that
+  int64_t others_delay = 0;  // the round trip when others, or a longer way, were last found; else 0
+  int64_t others_swing = 0;  // the furthest that the round trip has been below others_delay
   bool below_floor = false;  // of broadcasts
   bool restore_pending = false;
 
