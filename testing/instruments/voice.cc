@@ -1,12 +1,22 @@
 #include "testing/instruments/voice.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 using namespace std::chrono_literals;
 
+namespace {
+
+double secondsOf(uint64_t hostTime) {
+  return static_cast<double>(AudioConvertHostTimeToNanos(hostTime)) / 1e9;
+}
+
+}  // namespace
+
 Voice::Voice(Sound speech, int hearingRate) : m_speech(std::move(speech)) {
   m_heard.sound.sampleRate = hearingRate;
+  m_soundOnItsWay.resize(2 * hearingRate);
 }
 
 // A device runs one more cycle after its stop.
@@ -15,9 +25,9 @@ Voice::~Voice() { unplugDevices(); }
 void Voice::plugInDevices() {
   simulated_audio::Device microphone{.name = "Microphone", .inputChannels = 1};
   microphone.sampleRate = speakingRate();
-  microphone.microphone = [this](std::span<float> samples, uint64_t) {
+  microphone.microphone = [this](std::span<float> samples, uint64_t hostTime) {
     std::vector<int16_t> sound(samples.size());
-    speak(sound);
+    speak(sound, secondsOf(hostTime));
     std::transform(sound.begin(), sound.end(), samples.begin(),
                    [](int16_t sample) { return sample / 32768.0f; });
   };
@@ -25,12 +35,12 @@ void Voice::plugInDevices() {
 
   simulated_audio::Device loudspeaker{.name = "Loudspeaker", .outputChannels = 1};
   loudspeaker.sampleRate = hearingRate();
-  loudspeaker.loudspeaker = [this](std::span<const float> samples, uint64_t) {
+  loudspeaker.loudspeaker = [this](std::span<const float> samples, uint64_t hostTime) {
     std::vector<int16_t> sound(samples.size());
     std::transform(samples.begin(), samples.end(), sound.begin(), [](float sample) {
       return static_cast<int16_t>(std::clamp(sample, -1.0f, 1.0f) * 32767);
     });
-    hear(sound);
+    hear(sound, secondsOf(hostTime));
   };
   m_devices.push_back(simulated_audio::plugIn(std::move(loudspeaker)));
 }
@@ -97,11 +107,16 @@ bool Voice::onPlayedAudioFrame(AudioFrame& frame) {
   return true;
 }
 
-void Voice::speak(std::span<int16_t> sound) {
+void Voice::speak(std::span<int16_t> sound, std::optional<double> start) {
   std::lock_guard lock(m_lock);
   std::ranges::fill(sound, 0);
   if (m_isSpeaking) say(sound);
-  if (m_room) m_room->Capture(sound);
+  if (!m_room) return;
+  if (start) {
+    const double length = static_cast<double>(sound.size()) / speakingRate();
+    m_room->Play(takeSoundBetween(*start, *start + length));
+  }
+  m_room->Capture(sound);
 }
 
 void Voice::say(std::span<int16_t> sound) {
@@ -114,10 +129,24 @@ void Voice::say(std::span<int16_t> sound) {
   }
 }
 
-void Voice::hear(std::span<const int16_t> sound) {
+void Voice::hear(std::span<const int16_t> sound, std::optional<double> start) {
   std::lock_guard lock(m_lock);
   std::vector<int16_t>& samples = m_heard.sound.samples;
   m_heard.blocks.push_back({samples.size(), CallClock::now()});
   samples.insert(samples.end(), sound.begin(), sound.end());
-  if (m_room) m_room->Play(sound);
+  if (start) {
+    for (size_t at = sampleAt(*start); const int16_t sample : sound)
+      m_soundOnItsWay[at++ % m_soundOnItsWay.size()] = sample;
+  } else if (m_room) {
+    m_room->Play(sound);
+  }
+}
+
+size_t Voice::sampleAt(double seconds) const { return std::llround(seconds * hearingRate()); }
+
+std::vector<int16_t> Voice::takeSoundBetween(double start, double end) {
+  std::vector<int16_t> sound(sampleAt(end) - sampleAt(start));
+  for (size_t at = sampleAt(start); auto& sample : sound)
+    sample = std::exchange(m_soundOnItsWay[at++ % m_soundOnItsWay.size()], 0);
+  return sound;
 }

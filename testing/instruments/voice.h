@@ -44,9 +44,12 @@ class Voice : public vocta::media::IAudioFrameObserver {
   void onRemoteUserAudioFrame(uint32_t, AudioFrame&) override {}
 
  private:
-  void speak(std::span<int16_t> sound);
+  // Simulated hardware says at which second the first sample sounds.
+  void speak(std::span<int16_t> sound, std::optional<double> start = {});
   void say(std::span<int16_t> sound);
-  void hear(std::span<const int16_t> sound);
+  void hear(std::span<const int16_t> sound, std::optional<double> start = {});
+  size_t sampleAt(double seconds) const;
+  std::vector<int16_t> takeSoundBetween(double start, double end);
 
   const Sound m_speech;
   std::vector<AudioDeviceID> m_devices;
@@ -58,4 +61,5 @@ class Voice : public vocta::media::IAudioFrameObserver {
   size_t m_turnStart = 0;  // in what was heard
   size_t m_turnEnd = 0;
   std::optional<sounds::Room> m_room;
+  std::vector<int16_t> m_soundOnItsWay;  // from a simulated loudspeaker into the room, by `sampleAt`
 };

@@ -136,6 +136,8 @@ void DeviceIo::runCycle(Clock::time_point now, bool isMissed) {
   const AudioTimeStamp recorded = timeStamp(now - length(format));
   const AudioTimeStamp current = timeStamp(now);
   const AudioTimeStamp played = timeStamp(now + length(format));
+  // The sound needs longer than the buffers show.
+  const uint64_t latency = static_cast<uint64_t>(1e9 * m_device.latencyFrames / format.sampleRate);
 
   std::vector<float> input(format.frames * format.inputChannels);
   std::vector<float> output(format.frames * format.outputChannels);
@@ -144,7 +146,7 @@ void DeviceIo::runCycle(Clock::time_point now, bool isMissed) {
   AudioBufferList outputList = bufferList(output, format.outputChannels);
 
   if (m_device.microphone && !input.empty()) {
-    m_device.microphone(input, recorded.mHostTime);
+    m_device.microphone(input, recorded.mHostTime - latency);
     scale(input, gain(m_id, kAudioDevicePropertyScopeInput));
   }
   if (!isMissed) {
@@ -160,7 +162,7 @@ void DeviceIo::runCycle(Clock::time_point now, bool isMissed) {
   }
   if (m_device.loudspeaker && !mix.empty()) {
     scale(mix, gain(m_id, kAudioDevicePropertyScopeOutput));
-    m_device.loudspeaker(mix, played.mHostTime);
+    m_device.loudspeaker(mix, played.mHostTime + latency);
   }
 }
 

@@ -173,9 +173,12 @@ class AudioDeviceMac final : public AudioDeviceGeneric {
     CurrentConversionMac conversion{};
     std::atomic<uint32_t> buffer_ms = 0;  // of the hardware
     std::unique_ptr<ThreadWrapper> worker{};
-    semaphore_t samples_moved = nullptr;   // by the IO procedure
-    std::atomic<uint32_t> delay_us = 0;    // in the ring and the hardware's buffer
-    std::atomic<uint32_t> latency_us = 0;  // behind them
+    semaphore_t samples_moved = nullptr;  // by the IO procedure
+    // When the engine's next block sounds, or was recorded, in host time and but for the latency. It moves on
+    // with each block.
+    std::atomic<int64_t> next_block_us = 0;
+    std::atomic<int> delay_us = 0;    // how far off that was at the last buffer
+    std::atomic<int> latency_us = 0;  // of the hardware, beside its buffers
   };
 
   int32_t Fail(const char* message, OSStatus error) const;

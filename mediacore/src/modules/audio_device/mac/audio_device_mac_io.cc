@@ -13,23 +13,25 @@ namespace {
 
 constexpr int kBlocksPerMicLevel = 100;
 
+constexpr int64_t kEngineBlockUs = 10'000;
+
 constexpr OSStatus kDeviceGone = 1;  // for the converter to pass on
 
 // A signal wakes only a thread that waits already. One that is about to would sleep through a whole buffer,
 // and the ring run dry, if it didn't soon look again.
 constexpr mach_timespec_t kMaxWait = {0, 10'000'000};
 
-uint32_t MicrosecondsBetween(uint64_t start_host_time, uint64_t end_host_time) {
-  const uint64_t start = AudioConvertHostTimeToNanos(start_host_time);
-  const uint64_t end = AudioConvertHostTimeToNanos(end_host_time);
-  return end > start ? static_cast<uint32_t>((end - start + 500) / 1000) : 0;
+int64_t ToUs(uint64_t host_time) {
+  return static_cast<int64_t>(AudioConvertHostTimeToNanos(host_time) / 1000);
 }
 
-uint32_t DurationUs(size_t samples, uint32_t channels, double sample_rate_hz) {
-  return static_cast<uint32_t>(1e6 * static_cast<double>(samples) / channels / sample_rate_hz + 0.5);
+int64_t NowUs() { return ToUs(AudioGetCurrentHostTime()); }
+
+int64_t DurationUs(size_t samples, uint32_t channels, double sample_rate_hz) {
+  return std::llround(1e6 * static_cast<double>(samples) / channels / sample_rate_hz);
 }
 
-uint32_t ToMs(uint32_t us) { return (us + 500) / 1000; }
+int ToMs(int64_t us) { return static_cast<int>((std::max<int64_t>(us, 0) + 500) / 1000); }
 
 void PanRight(std::span<int16_t> stereo) {
   for (size_t i = 0; i + 1 < stereo.size(); i += 2) {
@@ -70,17 +72,18 @@ OSStatus AudioDeviceMac::deviceIOProc(AudioObjectID device, const AudioTimeStamp
 void AudioDeviceMac::Render(AudioBufferList& output, const AudioTimeStamp& time) {
   const ConversionMac& conversion = *playout_.conversion;
   render_channels_ = conversion.channels;
-  const uint64_t now = AudioGetCurrentHostTime();
   UInt32 packets = output.mBuffers[0].mDataByteSize / conversion.device.mBytesPerFrame;
   hardware_blocks_ = static_cast<size_t>(std::ceil(packets * 100 / conversion.device.mSampleRate));
+  // What the ring has sounds first, and silence if that doesn't fill the buffer. The worker moves this on as
+  // soon as the converter takes samples.
+  playout_.next_block_us =
+      ToUs(time.mHostTime) +
+      std::max(DurationUs(packets, 1, conversion.device.mSampleRate),
+               DurationUs(render_ring_.read_available(), conversion.channels, kEngineSampleRateHz));
+  playout_.delay_us = static_cast<int>(playout_.next_block_us - NowUs());
   const OSStatus error = AudioConverterFillComplexBuffer(conversion.converter, outConverterProc, this,
                                                          &packets, &output, nullptr);
-  if (error) {
-    Fail("Error in AudioConverterFillComplexBuffer()", error);
-    return;
-  }
-  playout_.delay_us = MicrosecondsBetween(now, time.mHostTime) +
-                      DurationUs(render_ring_.read_available(), conversion.channels, kEngineSampleRateHz);
+  if (error) Fail("Error in AudioConverterFillComplexBuffer()", error);
 }
 
 // Where the ring has too little, the rest is silence.
@@ -125,6 +128,7 @@ bool AudioDeviceMac::RunRender() {
   }
   if (pan_right_ && channels == 2) PanRight(block);
   render_ring_.push(block, block_samples);
+  playout_.next_block_us += kEngineBlockUs;
   return true;
 }
 
@@ -132,9 +136,9 @@ bool AudioDeviceMac::RunRender() {
 
 void AudioDeviceMac::Capture(const AudioBuffer& input, const AudioTimeStamp& time) {
   const AudioStreamBasicDescription& format = recording_.conversion->device;
-  recording_.delay_us =
-      MicrosecondsBetween(time.mHostTime, AudioGetCurrentHostTime()) +
-      DurationUs(capture_ring_.read_available(), format.mChannelsPerFrame, format.mSampleRate);
+  recording_.next_block_us = ToUs(time.mHostTime) - DurationUs(capture_ring_.read_available(),
+                                                               format.mChannelsPerFrame, format.mSampleRate);
+  recording_.delay_us = static_cast<int>(NowUs() - recording_.next_block_us);
 
   // Takes whole frames, or all later samples would change their channels.
   const size_t frames = std::min<size_t>(input.mDataByteSize / format.mBytesPerFrame,
@@ -174,11 +178,14 @@ bool AudioDeviceMac::RunCapture() {
   if (error && error != kDeviceGone) Fail("Error in AudioConverterFillComplexBuffer()", error);
   if (error) return false;
   if (packets < kEngineBlockFrames) return true;
+  const int64_t recorded_us = recording_.next_block_us.fetch_add(kEngineBlockUs);
 
   buffer_->SetRecordedBuffer(block, kEngineBlockFrames);
-  buffer_->SetVQEData(static_cast<int>(ToMs(playout_.delay_us + playout_.latency_us)),
-                      static_cast<int>(ToMs(recording_.delay_us + recording_.latency_us)), /*clock_drift=*/0);
   buffer_->SetTypingStatus(KeyPressed());
+  // As late as possible: whatever else the engine plays meanwhile adds to the delay.
+  const int64_t now_us = NowUs();
+  buffer_->SetVQEData(ToMs(playout_.next_block_us - now_us + playout_.latency_us),
+                      ToMs(now_us - recorded_us + recording_.latency_us), /*clock_drift=*/0);
   if (agc_) {
     DeliverWithMicLevel();
   } else {

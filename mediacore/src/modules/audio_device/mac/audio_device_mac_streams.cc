@@ -215,7 +215,7 @@ bool AudioDeviceMac::ReadLatency(Stream& stream) {
     AudioPropertyMac(first, kAudioStreamPropertyLatency).Get(stream_frames);
   }
   stream.latency_us =
-      static_cast<uint32_t>(1e6 * (frames + stream_frames) / stream.conversion->device.mSampleRate);
+      static_cast<int>(1e6 * (frames + stream_frames) / stream.conversion->device.mSampleRate);
   return true;
 }
 

@@ -8,6 +8,7 @@
 #include <chrono>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <numbers>
@@ -340,7 +341,95 @@ TEST_F(AudioDeviceMacTest, PlaysWithoutAGapWhereTheBufferCannotBeShort) {
   EXPECT_TRUE(WaitUntil([&] { return EndsWithTheTone(loudspeaker.Played(), 48000); }));
 }
 
-// The echo canceller looks for the echo where this tells it to.
+// Plays numbered blocks, and hears in each sample when that was recorded.
+class DelayTransport final : public AudioTransport {
+ public:
+  struct Block {
+    int recorded_ms;
+    int16_t next_played;
+    int delay_ms;
+  };
+
+  int32_t RecordedDataIsAvailable(const int16_t* samples, uint32_t, uint8_t, uint8_t, uint32_t,
+                                  uint32_t total_delay_ms, int32_t, uint32_t, bool, uint32_t&) override {
+    std::scoped_lock hold(lock);
+    recorded.push_back({samples[0], next_played, static_cast<int>(total_delay_ms)});
+    return 0;
+  }
+  int32_t NeedMorePlayData(uint32_t frames, uint8_t, uint8_t, uint32_t, int16_t* samples,
+                           uint32_t& written) override {
+    std::scoped_lock hold(lock);
+    std::fill_n(samples, frames, next_played++);
+    written = frames;
+    return 0;
+  }
+  int32_t LoopbackDataIsAvailable(const int16_t*, uint32_t, uint8_t, uint8_t, uint32_t) override {
+    return -1;
+  }
+
+  std::mutex lock;
+  std::vector<Block> recorded;
+  int16_t next_played = 1;
+};
+
+// The echo canceller looks for the echo where these tell it to.
+
+TEST_F(AudioDeviceMacTest, KnowsHowLongAnEchoTakes) {
+  constexpr int kRate = 32000;  // the engine's, so that each sample arrives as it was
+  struct Case {
+    int buffer_ms, latency_ms;
+  };
+  for (const Case& at : {Case{20, 0}, Case{20, 100}, Case{128, 0}}) {
+    SCOPED_TRACE(testing::Message() << at.buffer_ms << " + " << at.latency_ms << " ms");
+    DelayTransport transport;
+    buffer_.RegisterAudioCallback(&transport);
+    const auto start = static_cast<int64_t>(AudioGetCurrentHostTime());
+    const auto ms_at = [start](uint64_t host_time, size_t sample) {
+      return static_cast<int>((static_cast<int64_t>(host_time) - start) / 1'000'000 + sample * 1000 / kRate);
+    };
+    const auto plug_in = [&](UInt32 scope, simulated_audio::Device device) {
+      device.sampleRate = kRate;
+      device.latencyFrames = at.latency_ms * kRate / 1000;
+      const AudioDeviceID id = simulated_audio::plugIn(std::move(device));
+      const double least_bytes = at.buffer_ms * kRate / 1000 * sizeof(float);
+      simulated_audio::change(id, {kAudioDevicePropertyBufferSizeRange, scope, 0},
+                              AudioValueRange{least_bytes, 2 * least_bytes});
+      return id;
+    };
+    std::map<int16_t, int> sounds_at_ms;
+    const AudioDeviceID loudspeaker =
+        plug_in(kAudioDevicePropertyScopeOutput,
+                {.outputChannels = 1, .loudspeaker = [&](std::span<const float> samples, uint64_t host_time) {
+                   std::scoped_lock hold(transport.lock);
+                   for (size_t i = 0; i < samples.size(); ++i)
+                     sounds_at_ms.emplace(std::lround(samples[i] * 32768), ms_at(host_time, i));
+                 }});
+    const AudioDeviceID microphone =
+        plug_in(kAudioDevicePropertyScopeInput,
+                {.inputChannels = 1, .microphone = [&](std::span<float> samples, uint64_t host_time) {
+                   for (size_t i = 0; i < samples.size(); ++i) samples[i] = ms_at(host_time, i) / 32768.0f;
+                 }});
+    Run(0, 0);
+    // The engine may be given more to play while a recorded block is on its way to it, so not all are exact.
+    EXPECT_TRUE(WaitUntil([&] {
+      std::scoped_lock hold(transport.lock);
+      int known = 0, exact = 0;
+      for (const DelayTransport::Block& block : transport.recorded) {
+        const auto sounds = sounds_at_ms.find(block.next_played);
+        if (sounds == sounds_at_ms.end()) continue;
+        ++known;
+        exact += std::abs(sounds->second - block.recorded_ms - block.delay_ms) <= 2;
+      }
+      return known > 50 && exact > known / 2;
+    }));
+    device_.StopPlayout();
+    device_.StopRecording();
+    EXPECT_EQ(device_.Terminate(), 0);
+    simulated_audio::unplug(loudspeaker);
+    simulated_audio::unplug(microphone);
+  }
+}
+
 TEST_F(AudioDeviceMacTest, CountsEachLatencyOnce) {
   ToneDevice wireless(0, 1);
   const AudioStreamID stream = wireless.id;  // the simulated device is its own stream
