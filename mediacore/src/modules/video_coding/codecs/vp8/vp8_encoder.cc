@@ -112,7 +112,9 @@ int32_t VP8EncoderImpl::MakeConfiguration() {
   config_.rc_buf_sz = 1000;
   config_.rc_buf_initial_sz = 500;
   config_.rc_buf_optimal_sz = kOptimalBufferMs;
-  const bool automatic_key_frames = !vp8.feedback_mode && vp8.key_frame_interval > 0;
+  // The feedback mode sends one when a receiver needs it. More of them would each take away what the pictures
+  // before have added: a shared screen would stay unreadable on a narrow line.
+  const bool automatic_key_frames = !g_tv_fec && !vp8.feedback_mode && vp8.key_frame_interval > 0;
   config_.kf_mode = automatic_key_frames ? VPX_KF_AUTO : VPX_KF_DISABLED;
   if (automatic_key_frames) config_.kf_max_dist = vp8.key_frame_interval;
   return kCodecOk;

@@ -107,6 +107,20 @@ TEST_F(Vp8EncoderTest, HoldsItsRateWhileNothingArrives) {
   EXPECT_LT(bits / (60 * kIntervalMs), 3 * kKbps);
 }
 
+TEST_F(Vp8EncoderTest, LargePicturesOnANarrowLineBecomeCoarseRatherThanRare) {
+  Sender sender(CodecSettings(640, 480, 100));
+  Connect(sender);
+  const pictures::Footage film = pictures::Footage::Cockatoo(640, 480, 60);
+  int frames = 0;
+  for (int i = 0; i < film.size(); ++i) {
+    for (const Frame& frame : sender.Encode(film[i])) {
+      ReportPicture(sender.manager, frame.number, true);
+      ++frames;
+    }
+  }
+  EXPECT_GT(frames, film.size() / 2);
+}
+
 TEST_F(Vp8EncoderTest, LeavesPicturesOutWhileTheLineOfTheOnlyReceiverIsBusy) {
   Connect(sender_);
   for (int i = 0; i < 20; ++i) Confirmed(sender_);
@@ -162,15 +176,15 @@ TEST_F(Vp8EncoderTest, LostKeyFrameIsFollowedByAnother) {
   EXPECT_EQ(Unconfirmed(sender_, 2), "dd");
 }
 
-TEST_F(Vp8EncoderTest, AutomaticKeyFramesDecodeAlone) {
+TEST_F(Vp8EncoderTest, KeyFramesComeOnRequestAloneAndDecodeAlone) {
   VideoCodec codec = CodecSettings(160, 96, 400);
   codec.vp8.key_frame_interval = 10;
   Sender sender(codec);
   Connect(sender);
   for (int i = 1; i < 25; ++i) {
-    const Frame frame = Confirmed(sender).at(0);
-    EXPECT_EQ(frame.key, i % 10 == 0);
-    EXPECT_EQ(receiver_.Decode(frame).has_value(), i >= 10) << i;
+    const Frame frame = Confirmed(sender, i == 15).at(0);
+    EXPECT_EQ(frame.key, i == 15);
+    EXPECT_EQ(receiver_.Decode(frame).has_value(), i >= 15) << i;
   }
 }
 

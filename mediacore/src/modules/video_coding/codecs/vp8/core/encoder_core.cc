@@ -25,6 +25,9 @@ struct RateBounds {
   int worst_q;
 };
 constexpr RateBounds kRateBounds[] = {
+    // These can't be made smaller, so they have the quantizer's whole range. Of a screen full of text nobody
+    // behind a narrow line would see anything, and a camera would send few pictures on any line.
+    {640 * 360 + 1, 300000, 150000, kMaxQ},
     {147457, 300000, 150000, 67},
     {57601, 300000, 150000, 59},
     {14401, 200000, 120000, 51},

@@ -35,7 +35,7 @@ FrameRateAdaptation::Decision TradeRateForSize(double rate, const FrameRateAdapt
   // carries. A size may be rounded up a little.
   const auto rung = std::ranges::find_if(
       kRungs, [&](const Rung& candidate) { return frame.pixels <= 1.05 * candidate.pixels; });
-  if (rung == std::end(kRungs)) return {.frame_rate = std::max(rate, 1.0)};
+  if (rung == std::end(kRungs)) return {.frame_rate = std::max(rate, kMinRate)};
 
   const bool may_grow = !frame.largest_size && frame.base_q <= kQForLargerSize * frame.worst_q;
   const int up =
