@@ -19,6 +19,11 @@ constexpr int kMaxPerRequest = 64;
 
 int smooth(int old, int sample) { return static_cast<int>(0.9 * old + 0.1 * sample); }
 
+// How long the packet took, and the difference of the clocks.
+uint16_t wayOf(const VideoLinkPacket& packet) {
+  return static_cast<uint16_t>(steadyMs() - packet.senderClock);
+}
+
 }  // namespace
 
 VideoStream::VideoStream(CallContext& context, int streamType, uint32_t uid, size_t windowLength)
@@ -46,7 +51,17 @@ bool VideoStream::onPacket(const VideoLinkPacket& packet) {
         packet.streamType, packet.seq);
     return false;
   }
-  return addPacket(packet, isResent);
+  const bool isNew = addPacket(packet, isResent);
+  if (!isResent) measureWait(packet);
+  return isNew;
+}
+
+// The quickest packet since the stream began found the queues empty. The clocks differ, but by the same for
+// all.
+void VideoStream::measureWait(const VideoLinkPacket& packet) {
+  const uint16_t wayMs = wayOf(packet);
+  if (static_cast<int16_t>(wayMs - m_quickestWayMs) < 0) m_quickestWayMs = wayMs;
+  m_waitMs = smooth(m_waitMs, static_cast<uint16_t>(wayMs - m_quickestWayMs));
 }
 
 void VideoStream::measureResend(uint32_t roundTripMs) {
@@ -91,6 +106,7 @@ void VideoStream::beginWith(const VideoLinkPacket& packet) {
   m_window.assign(m_window.size(), {.isReceived = true});
   std::fill_n(m_window.rbegin() + 1, missing, Slot{.missedMs = steadyMs()});
   m_isEmpty = false;
+  m_quickestWayMs = wayOf(packet);
   setNewest(packet);
 }
 
@@ -144,7 +160,6 @@ void VideoStream::skipOtherStream(Window::iterator one, Window::iterator next) {
 void VideoStream::requestMissing() {
   constexpr int kMaxBaseDelayMs = 2000;
   constexpr size_t kMaxSlots = 256;
-  constexpr int kMaxRequests = 5;
   constexpr int kMinIntervalMs = 50;
   constexpr uint64_t kMaxResendMs = 1500;  // later the media engine has given up the frame
   ICallManager* call = m_context.callManager();
@@ -164,10 +179,9 @@ void VideoStream::requestMissing() {
     if (slot.isKeyFrame) isBroken = false;
     if (slot.isReceived) continue;
     if (now - slot.missedMs > kMaxResendMs) isBroken = true;
-    if (isBroken || slot.nextRequestMs > now || slot.requests >= kMaxRequests) continue;
-    if (slot.requests > 0) m_vainRequestMs = now;
+    if (isBroken || slot.nextRequestMs > now) continue;
+    if (slot.nextRequestMs > 0) m_vainRequestMs = now;
     slot.nextRequestMs = now + static_cast<uint64_t>(intervalMs);
-    ++slot.requests;
     --allowed;
     seqs.insert(static_cast<uint16_t>(m_newestSeq - age));
     if (seqs.size() == kMaxPerRequest) send();
@@ -175,12 +189,15 @@ void VideoStream::requestMissing() {
   send();
 }
 
-// How many packets to ask for now. While answers are lost, the line may be full: several at once wouldn't fit
-// into its queue, but one by one they do. Half as many as come anyway are enough for any line that can be
-// used. The small stream's answers fill no line, and most of what it seems to miss is the large one's.
+// How many packets to ask for now. While answers are lost and packets wait on their way, the line is full:
+// several at once wouldn't fit into its queue, but one by one they do. Half as many as come anyway are enough
+// for any line that can be used. The small stream's answers fill no line, and most of what it seems to miss
+// is the large one's.
 size_t VideoStream::maxRequests(uint64_t now) const {
   constexpr uint64_t kCautionMs = 6000;
-  const bool isCautious = m_vainRequestMs && now - m_vainRequestMs <= kCautionMs;
+  constexpr int kWaitOfFullLineMs = 50;
+  const bool isCautious =
+      m_vainRequestMs && now - m_vainRequestMs <= kCautionMs && m_waitMs >= kWaitOfFullLineMs;
   if (m_streamType != media::kLargeStream || !isCautious) return m_window.size();
   return std::max<size_t>(static_cast<size_t>(m_packetRate * kRequestMs / 1000 / 2), 1);
 }

@@ -33,9 +33,8 @@ class VideoStream {
     uint8_t packetsBefore = 0;   // in its frame
     uint8_t packetsAfter = 255;  // unless they are known
     uint32_t frame = 0;
-    uint64_t missedMs = 0;  // when a later packet first came
-    int requests = 0;
-    uint64_t nextRequestMs = 0;
+    uint64_t missedMs = 0;       // when a later packet first came
+    uint64_t nextRequestMs = 0;  // 0 before the first request
   };
   using Window = std::deque<Slot>;
 
@@ -47,6 +46,7 @@ class VideoStream {
   void fillSlot(const VideoLinkPacket& packet);
   static void skipOtherStream(Window::iterator one, Window::iterator next);
   void measureResend(uint32_t roundTripMs);
+  void measureWait(const VideoLinkPacket& packet);
   void requestMissing();
   size_t maxRequests(uint64_t now) const;
   void adjustDelay();
@@ -61,6 +61,8 @@ class VideoStream {
   int m_baseDelayMs = 200;
   int m_resendMs = 200;  // from a request to its answer
   int m_resendDeviationMs = 0;
+  uint16_t m_quickestWayMs = 0;  // of a packet, with the difference of the clocks
+  int m_waitMs = 0;              // how much longer the recent ones took
   uint64_t m_vainRequestMs = 0;  // when a packet last had to be asked for again
 
   Window m_window;  // the last one is of m_newestSeq

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "call_engine/streams/bitrate_adjuster.h"
+#include "common/clock.h"
 #include "context/call_context.h"
 #include "context/join_channel_command.h"
 #include "context/mock_call_services.h"
@@ -138,8 +139,10 @@ TEST_F(LiveVideoTest, AsksAgainAsSoonAsAnAnswerCouldHaveCome) {
   EXPECT_TRUE(stream.onPacket(answer));
   run(100);
   EXPECT_EQ(requests.size(), 1u);
+  // It goes on for as long as the media engine waits for the frame.
+  const auto answerMs = static_cast<uint32_t>(steadyMs());
   run(5000);
-  EXPECT_THAT(requests, testing::SizeIs(5));
+  EXPECT_NEAR(requestMs - answerMs, 1250, 150);
   EXPECT_THAT(requests.back(), ElementsAre(12));
   requests.clear();
   stream.onPacket(packet(14));
@@ -160,19 +163,31 @@ TEST_F(LiveVideoTest, AsksForALongGapAtOnce) {
 }
 
 // Answers that fill a narrow line together get through it one by one. Those of the small stream fill none,
-// and among much that isn't its own they would be asked for too late.
-TEST_F(LiveVideoTest, AsksForFewPacketsAtATimeWhileAnswersAreLost) {
-  for (const auto& [streamType, size] : {std::pair(media::kLargeStream, 2), {media::kSmallStream, 8}}) {
-    VideoStream stream(call, streamType, kUser);
-    stream.onPacket(packet(10, streamType));
-    stream.onPacket(packet(12, streamType));
+// and among much that isn't its own they would be asked for too late. A line that loses packets without being
+// full has room for all.
+TEST_F(LiveVideoTest, AsksForFewPacketsAtATimeWhileTheLineIsFull) {
+  struct Case {
+    media::VideoStreamType streamType;
+    uint64_t queueMs;
+    size_t requests;
+  };
+  for (const Case& each :
+       {Case{media::kLargeStream, 1000, 2}, {media::kLargeStream, 20, 8}, {media::kSmallStream, 1000, 8}}) {
+    VideoStream stream(call, each.streamType, kUser);
+    const auto receive = [&](uint16_t seq, uint64_t waitMs) {
+      VideoLinkPacket next = packet(seq, each.streamType);
+      next.senderClock = static_cast<uint16_t>(steadyMs() - waitMs);
+      stream.onPacket(next);
+    };
+    receive(10, 0);
+    receive(12, each.queueMs);
     run(400);
     ASSERT_GT(requests.size(), 1u);
     requests.clear();
-    stream.onPacket(packet(20, streamType));
+    receive(20, each.queueMs);
     run(60);
     ASSERT_FALSE(requests.empty());
-    EXPECT_THAT(requests[0], testing::SizeIs(size));
+    EXPECT_THAT(requests[0], testing::SizeIs(each.requests));
     requests.clear();
   }
 }
