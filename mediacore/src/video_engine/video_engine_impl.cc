@@ -212,7 +212,7 @@ void VideoEngineImpl::checkUserOffline() {
   m_reporter.report(nowMs, captureSize());
   m_local.startWhatWaits();
   if (!g_tv_fec) return;
-  if (get(profile::kVideoRecording) && m_encoding.isH264()) m_remote.requestPeriodicKeyFrame(nowMs);
+  if (get(profile::kVideoRecording)) m_remote.requestPeriodicKeyFrame(nowMs);
   m_remote.checkUsers(nowMs);
 }
 

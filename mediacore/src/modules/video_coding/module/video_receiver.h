@@ -102,7 +102,8 @@ class VideoReceiver {
   std::unique_ptr<VCMGenericDecoder> dual_decoder_;  // while the dual receiver catches up
   VCMEncodedFrame whole_frame_;                      // of the evp mode; kept for its memory
   KeyRequestMode key_request_mode_ = KeyRequestMode::kOnError;
-  bool has_decoded_ = false;  // since the decoder was last reset
+  bool has_decoded_ = false;   // since the decoder was last reset
+  bool is_recording_ = false;  // the last frame went to the file alone
   std::optional<int64_t> failing_since_ms_;
   VideoQualityListener* listener_ = nullptr;
   VCMVideoFileCallback* file_callback_ = nullptr;

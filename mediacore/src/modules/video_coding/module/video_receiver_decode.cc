@@ -1,5 +1,7 @@
 // The receiver's way from a packet to a picture.
 
+#include <utility>
+
 #include "common_video/video_mode.h"
 #include "modules/video_coding/module/video_receiver.h"
 #include "profile/device_profile.h"
@@ -107,7 +109,12 @@ int32_t VideoReceiver::DecodeFrame(const VCMEncodedFrame& frame) {
                                          frame.Image().buffer, frame.Length(),
                                          frame.CodecSpecific()->h264.frame_number);
   }
-  if (profile::get(profile::kVideoRecording)) return kVcmOk;
+  const bool was_recording = std::exchange(is_recording_, profile::get(profile::kVideoRecording));
+  if (is_recording_) {
+    // Nothing fails without a key frame here, so the first one has to be asked for.
+    if (!was_recording) RequestKeyFrame();
+    return kVcmOk;
+  }
 
   decoder->RegisterBcManager(bc_manager_);
   const int32_t result = decoder->Decode(frame, clock_.TimeInMilliseconds());

@@ -312,6 +312,7 @@ TEST_F(VideoReceiverTest, RecordingReplacesDecoding) {
   EXPECT_CALL(file, OnReceivedVideoFrame(TickTime::Milliseconds() * 90, 100, _, 1, 0));
   EXPECT_CALL(decoder_, Decode).Times(0);
   ReceiveAnyFrame();
+  EXPECT_EQ(viewer_.key_frame_requests, 1);
   vocta::profile::SetProfile("{}");
 }
 

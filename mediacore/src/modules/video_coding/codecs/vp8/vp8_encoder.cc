@@ -112,8 +112,8 @@ int32_t VP8EncoderImpl::MakeConfiguration() {
   config_.rc_buf_sz = 1000;
   config_.rc_buf_initial_sz = 500;
   config_.rc_buf_optimal_sz = kOptimalBufferMs;
-  // The feedback mode sends one when a receiver needs it. More of them would each take away what the pictures
-  // before have added: a shared screen would stay unreadable on a narrow line.
+  // The feedback mode sends a key frame when a receiver needs one. Regular ones would undo what the pictures
+  // in between have sharpened: a shared screen would stay unreadable on a narrow line.
   const bool automatic_key_frames = !g_tv_fec && !vp8.feedback_mode && vp8.key_frame_interval > 0;
   config_.kf_mode = automatic_key_frames ? VPX_KF_AUTO : VPX_KF_DISABLED;
   if (automatic_key_frames) config_.kf_max_dist = vp8.key_frame_interval;

@@ -25,8 +25,8 @@ struct RateBounds {
   int worst_q;
 };
 constexpr RateBounds kRateBounds[] = {
-    // These can't be made smaller, so they have the quantizer's whole range. Of a screen full of text nobody
-    // behind a narrow line would see anything, and a camera would send few pictures on any line.
+    // Larger pictures have no smaller size to go to, so they may become as coarse as VP8 allows. Else nobody
+    // behind a narrow line would see a screen full of text.
     {640 * 360 + 1, 300000, 150000, kMaxQ},
     {147457, 300000, 150000, 67},
     {57601, 300000, 150000, 59},

@@ -19,7 +19,7 @@ class FrameRateAdaptation {
     bool largest_size = false;  // no larger one can be had for a lower frame rate
   };
   struct Decision {
-    double frame_rate = 0;  // at least 4
+    double frame_rate = 0;  // at least 3
     int resize_step = 0;    // -3 to 3 along the size ladder; positive is larger
   };
 
