@@ -56,8 +56,8 @@ bool VideoStream::onPacket(const VideoLinkPacket& packet) {
   return isNew;
 }
 
-// The quickest packet since the stream began found the queues empty. The clocks differ, but by the same for
-// all.
+// The quickest packet since the stream began hardly waited in any queue. The clocks differ, but by nearly the
+// same for all.
 void VideoStream::measureWait(const VideoLinkPacket& packet) {
   const uint16_t wayMs = wayOf(packet);
   if (static_cast<int16_t>(wayMs - m_quickestWayMs) < 0) m_quickestWayMs = wayMs;
@@ -183,23 +183,29 @@ void VideoStream::requestMissing() {
     if (slot.nextRequestMs > 0) m_vainRequestMs = now;
     slot.nextRequestMs = now + static_cast<uint64_t>(intervalMs);
     --allowed;
+    m_savedRequests = std::max(m_savedRequests - 1, 0.0);
     seqs.insert(static_cast<uint16_t>(m_newestSeq - age));
     if (seqs.size() == kMaxPerRequest) send();
   }
   send();
 }
 
-// How many packets to ask for now. While answers are lost and packets wait on their way, the line is full:
-// several at once wouldn't fit into its queue, but one by one they do. Half as many as come anyway are enough
-// for any line that can be used. The small stream's answers fill no line, and most of what it seems to miss
-// is the large one's.
-size_t VideoStream::maxRequests(uint64_t now) const {
+// How many packets to ask for now. While answers are lost, the line may be full, and more of them would take
+// the room of fresh packets:
+// - If packets wait on their way, several answers at once wouldn't fit into the line's queue, but one by one
+//   they do. Half as many as come anyway are enough for any line that can be used.
+// - If none wait, the line loses packets at random, or has no queue and drops what exceeds its rate. Four for
+//   every five that come are enough for the first, and the second bears them. Unused ones are saved up.
+// The small stream's answers fill no line, and most of what it seems to miss is the large one's.
+size_t VideoStream::maxRequests(uint64_t now) {
   constexpr uint64_t kCautionMs = 6000;
   constexpr int kWaitOfFullLineMs = 50;
-  const bool isCautious =
-      m_vainRequestMs && now - m_vainRequestMs <= kCautionMs && m_waitMs >= kWaitOfFullLineMs;
+  const double packets = m_packetRate * kRequestMs / 1000;  // that come from one time to the next
+  m_savedRequests = std::min(m_savedRequests + packets * 4 / 5, packets * 4);
+  const bool isCautious = m_vainRequestMs && now - m_vainRequestMs <= kCautionMs;
   if (m_streamType != media::kLargeStream || !isCautious) return m_window.size();
-  return std::max<size_t>(static_cast<size_t>(m_packetRate * kRequestMs / 1000 / 2), 1);
+  if (m_waitMs < kWaitOfFullLineMs) return static_cast<size_t>(m_savedRequests);
+  return std::max<size_t>(static_cast<size_t>(packets / 2), 1);
 }
 
 // --- Play-out delay

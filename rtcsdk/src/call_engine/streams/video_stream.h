@@ -48,7 +48,7 @@ class VideoStream {
   void measureResend(uint32_t roundTripMs);
   void measureWait(const VideoLinkPacket& packet);
   void requestMissing();
-  size_t maxRequests(uint64_t now) const;
+  size_t maxRequests(uint64_t now);
   void adjustDelay();
   void growWindow(int targetDelayMs);
   int targetDelay() const;
@@ -64,6 +64,7 @@ class VideoStream {
   uint16_t m_quickestWayMs = 0;  // of a packet, with the difference of the clocks
   int m_waitMs = 0;              // how much longer the recent ones took
   uint64_t m_vainRequestMs = 0;  // when a packet last had to be asked for again
+  double m_savedRequests = 0;    // for a line on which no packets wait
 
   Window m_window;  // the last one is of m_newestSeq
   uint16_t m_newestSeq = 0;

@@ -163,8 +163,8 @@ TEST_F(LiveVideoTest, AsksForALongGapAtOnce) {
 }
 
 // Answers that fill a narrow line together get through it one by one. Those of the small stream fill none,
-// and among much that isn't its own they would be asked for too late. A line that loses packets without being
-// full has room for all.
+// and among much that isn't its own they would be asked for too late. A line on which no packets wait
+// may get several at once.
 TEST_F(LiveVideoTest, AsksForFewPacketsAtATimeWhileTheLineIsFull) {
   struct Case {
     media::VideoStreamType streamType;
