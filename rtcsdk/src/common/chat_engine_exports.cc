@@ -1,6 +1,7 @@
 #include "common/chat_engine_exports.h"
 
 #include <atomic>
+#include <mutex>
 #include <type_traits>
 
 #include "common/errors.h"
@@ -36,6 +37,10 @@ namespace {
 
 constexpr ChatEngineExports kUnbound = {};
 std::atomic<const ChatEngineExports*> g_exports = &kUnbound;
+
+// The log has one callback: that of the engine which asked last.
+std::mutex g_traceCallbackLock;
+const TraceCallbackAdapter* g_traceCallback = nullptr;
 
 ChatEngineExports bind() {
   log(kLogInfo, "[che] Loading chat engine");
@@ -127,11 +132,17 @@ void TraceCallbackAdapter::print(int level, const char* text, int length) {
 std::unique_ptr<TraceCallbackAdapter> installTraceCallback(IRtcEngineEventHandler* handler) {
   if (!handler) return nullptr;
   auto adapter = std::make_unique<TraceCallbackAdapter>(*handler);
-  return setLogCallback(adapter.get()) ? std::move(adapter) : nullptr;
+  std::lock_guard lock(g_traceCallbackLock);
+  if (!setLogCallback(adapter.get())) return nullptr;
+  g_traceCallback = adapter.get();
+  return adapter;
 }
 
 void removeTraceCallback(std::unique_ptr<TraceCallbackAdapter> adapter) {
-  if (adapter) setLogCallback(nullptr);
+  std::lock_guard lock(g_traceCallbackLock);
+  if (!adapter || adapter.get() != g_traceCallback) return;
+  setLogCallback(nullptr);
+  g_traceCallback = nullptr;
 }
 
 }  // namespace vocta::rtc

@@ -49,9 +49,9 @@ int openLogFile(const char* path, int maxSize) {
   return g_trace && g_trace->startTrace(path, maxSize, logFilter());
 }
 
-void setLogFile(const char* path, int maxSize) {
+bool setLogFile(const char* path, int maxSize) {
   std::shared_lock lock(g_traceLock);
-  if (g_trace) g_trace->setTraceFile(path, maxSize);
+  return g_trace && g_trace->setTraceFile(path, maxSize) == 0;
 }
 
 int setLogFilter(uint32_t mask) {

@@ -25,8 +25,8 @@ enum LogLevel : uint32_t {
 // Opens the log on first use and keeps that file. Returns 1 when it was open already, and 0 when there is no
 // trace to write with.
 int openLogFile(const char* path, int maxSize);
-// Moves an open log to another file.
-void setLogFile(const char* path, int maxSize);
+// Moves an open log to another file. Returns false, and the log stays where it is, when that can't be opened.
+bool setLogFile(const char* path, int maxSize);
 // Returns 0, or the mask itself while the log isn't open; the mask holds in any case.
 int setLogFilter(uint32_t mask);
 uint32_t logFilter();

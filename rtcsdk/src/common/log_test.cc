@@ -91,13 +91,17 @@ struct Handler : IRtcEngineEventHandler {
 };
 
 TEST_F(LogTest, TheApplicationMayListen) {
-  Handler handler;
+  Handler handler, later;
   auto adapter = installTraceCallback(&handler);
   ASSERT_TRUE(adapter);
   log(kLogWarning, " heard");
+  auto laterAdapter = installTraceCallback(&later);
   removeTraceCallback(std::move(adapter));
+  log(kLogWarning, " heard later");
+  removeTraceCallback(std::move(laterAdapter));
   log(kLogWarning, " not heard");
   EXPECT_THAT(handler.heard, ElementsAre("2 heard"));
+  EXPECT_THAT(later.heard, ElementsAre("2 heard later"));
 
   EXPECT_FALSE(installTraceCallback(nullptr));
   closeLog();

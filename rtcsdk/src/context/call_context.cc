@@ -439,8 +439,7 @@ int CallContext::getParameter(const char* key, const char*, JsonValue& value) {
 
 int CallContext::setLogFilePath(const JsonValue& path) {
   if (!path.isString()) return -kErrorInvalidArgument;
-  setLogFile(path.asString(""), kMaxLogSize);
-  return 0;
+  return setLogFile(path.asString(""), kMaxLogSize) ? 0 : -kErrorFailed;
 }
 
 int CallContext::setLogFilterMask(const JsonValue& mask) {

@@ -72,7 +72,8 @@ class Trace {
 
   // Appends to the file `name`; null ends tracing to a file. With a `file_count` of 2 or more, writes
   // name_1.ext to name_<file_count>.ext in turn; otherwise a file that has reached `max_size` bytes (0: any
-  // size) moves to name_1.ext. Returns 0, or -1 when there is no trace or the file can't be opened.
+  // size) moves to name_1.ext. Returns 0, or -1 when there is no trace or the file can't be opened, and then
+  // an earlier file goes on.
   static int32_t SetTraceFile(const char* name, int32_t file_count, int32_t max_size);
   // Returns 0, or -1 when there is no trace. The previous callback isn't called afterwards.
   static int32_t SetTraceCallback(TraceCallback* callback);

@@ -221,7 +221,7 @@ void TraceImpl::StartNextNumberedFile(const std::string& name) {
 }
 
 void TraceImpl::MoveFullFile(const std::string& name) {
-  const std::string old_name = UpdateFileName(name, 1);
+  const std::string old_name = CreateFileName(name, 1);
   log_file_->CloseFile();
   FileWrapper::Remove(old_name.c_str());
   FileWrapper::Rename(name.c_str(), old_name.c_str());
@@ -230,20 +230,19 @@ void TraceImpl::MoveFullFile(const std::string& name) {
 
 int32_t TraceImpl::SetTraceFile(const char* name, int32_t file_count, int32_t max_size) {
   std::scoped_lock hold(*interface_lock_);
-  log_file_->CloseFile();
-  row_count_ = 0;
   const bool numbered = file_count >= 2;
+  if (name) {
+    const std::string file = numbered ? CreateFileName(name, 1) : name;
+    if (log_file_->OpenFile(file.c_str(), false, !numbered, true) != 0) return -1;
+  } else {
+    log_file_->CloseFile();
+  }
+  row_count_ = 0;
   file_number_ = numbered ? 1 : 0;
   max_file_count_ = numbered ? file_count : 1;
   max_file_size_ = numbered ? 0 : std::max(max_size, 0);
-
-  int32_t result = 0;
-  if (name) {
-    const std::string file = numbered ? CreateFileName(name, file_number_) : name;
-    result = log_file_->OpenFile(file.c_str(), false, !numbered, true);
-  }
   NoteOutputs();
-  return result;
+  return 0;
 }
 
 int32_t TraceImpl::SetTraceCallback(TraceCallback* callback) {

@@ -208,13 +208,13 @@ TEST_F(TraceFileTest, BeginsWithDateAndBuildAndAppends) {
 }
 
 TEST_F(TraceFileTest, FullFileMovesAside) {
-  Trace::SetTraceFile(Path("trace.log").c_str(), 1, 150'000);
+  Trace::SetTraceFile(Path("call_1.log").c_str(), 1, 150'000);
   AddThousandLines();  // 50 to 60 kB
-  EXPECT_THAT(Files(), ElementsAre("trace.log"));
+  EXPECT_THAT(Files(), ElementsAre("call_1.log"));
   for (int i = 0; i < 3; ++i) AddThousandLines();
-  EXPECT_THAT(Files(), ElementsAre("trace.log", "trace_1.log"));
-  EXPECT_THAT(Read("trace.log").front(), StartsWith("Local Date: "));
-  EXPECT_GE(std::filesystem::file_size(Path("trace_1.log")), 150'000u);
+  EXPECT_THAT(Files(), ElementsAre("call_1.log", "call_1_1.log"));
+  EXPECT_THAT(Read("call_1.log").front(), StartsWith("Local Date: "));
+  EXPECT_GE(std::filesystem::file_size(Path("call_1_1.log")), 150'000u);
 }
 
 TEST_F(TraceFileTest, NumberedFilesTakeTurns) {
@@ -245,10 +245,12 @@ TEST_F(TraceFileTest, GoesOnOnceTheDiskHasRoomAgain) {
   EXPECT_THAT(Read("trace.log").back(), EndsWith("; back"));
 }
 
-TEST_F(TraceFileTest, UnwritableFileFails) {
+TEST_F(TraceFileTest, StaysWhereItIsWhenTheNewFileCantBeOpened) {
+  Trace::SetTraceFile(Path("trace.log").c_str(), 1, 0);
   EXPECT_EQ(Trace::SetTraceFile(Path("missing/trace.log").c_str(), 1, 0), -1);
-  std::string name;
-  EXPECT_EQ(Trace::TraceFile(name), -1);
+  Add("still here");
+  Trace::Flush();
+  EXPECT_THAT(Read("trace.log"), testing::Contains(EndsWith("; still here")));
 }
 
 TEST(TraceFileNameTest, NumberGoesBeforeTheExtension) {
