@@ -7,6 +7,7 @@
 #include <strings.h>
 
 #include <cstdlib>
+#include <string_view>
 #include <utility>
 
 #include "common/log.h"
@@ -22,11 +23,6 @@ constexpr int kStartFailed = -14;
 constexpr int kMaxRedirects = 5;
 constexpr int kMaxHeadersSize = 64 * 1024;
 
-struct UriDeleter {
-  void operator()(evhttp_uri* uri) const { evhttp_uri_free(uri); }
-};
-using UriPtr = std::unique_ptr<evhttp_uri, UriDeleter>;
-
 struct ConnectionDeleter {
   void operator()(evhttp_connection* connection) const { evhttp_connection_free(connection); }
 };
@@ -36,12 +32,46 @@ int fail(const char* reason) {
   return kStartFailed;
 }
 
-std::string requestTarget(const evhttp_uri& uri) {
+std::string pathOf(const evhttp_uri& uri) {
   const char* path = evhttp_uri_get_path(&uri);
+  return path && *path ? path : "/";
+}
+
+std::string requestTarget(const evhttp_uri& uri) {
   const char* query = evhttp_uri_get_query(&uri);
-  std::string target = path && *path ? path : "/";
+  std::string target = pathOf(uri);
   if (query) target.append("?").append(query);
   return target;
+}
+
+// Takes out the steps "." and "..", and with each ".." the one before it.
+std::string withoutDots(std::string_view path) {
+  std::string result;
+  while (!path.empty()) {
+    const std::string_view step = path.substr(0, path.find('/', 1));  // begins with its slash
+    path.remove_prefix(step.size());
+    if (step != "/." && step != "/..") {
+      result += step;
+      continue;
+    }
+    if (step == "/..") result.resize(result.empty() ? 0 : result.rfind('/'));
+    if (path.empty()) result += '/';
+  }
+  return result;
+}
+
+// Fills in what the URI of a redirect leaves out because it's the same at `place`, which sent it.
+void complete(evhttp_uri& uri, const evhttp_uri& place) {
+  if (evhttp_uri_get_scheme(&uri)) return;
+  evhttp_uri_set_scheme(&uri, evhttp_uri_get_scheme(&place));
+  if (evhttp_uri_get_host(&uri)) return;
+  evhttp_uri_set_host(&uri, evhttp_uri_get_host(&place));
+  evhttp_uri_set_port(&uri, evhttp_uri_get_port(&place));
+  const std::string path = evhttp_uri_get_path(&uri);
+  if (path.starts_with('/')) return;
+  const std::string here = pathOf(place);
+  const std::string folder = here.substr(0, here.rfind('/') + 1);
+  evhttp_uri_set_path(&uri, (path.empty() ? here : withoutDots(folder + path)).c_str());
 }
 
 // An IPv6 address stands in brackets in a URL, and without them everywhere else.
@@ -71,6 +101,10 @@ std::string urlAuthority(const std::string& address, const std::string& port) {
   return isIpv6Text(address) ? "[" + address + "]:" + port : address + ":" + port;
 }
 
+struct HttpClient::UriDeleter {
+  void operator()(evhttp_uri* uri) const { evhttp_uri_free(uri); }
+};
+
 // A connection with its only request. The library must not see it freed inside its own callbacks, so the
 // client leaves it to the engine to delete, and `client` is null from then on.
 struct HttpClient::HttpConnection {
@@ -89,9 +123,9 @@ struct HttpClient::HttpConnection {
   }
 
   HttpClient* client;
+  UriPtr uri;
   std::string host;
   uint16_t port = 0;
-  std::string target;
   DnsResolver resolver;
   std::unique_ptr<DnsLookup> lookup;
   std::unique_ptr<evhttp_connection, ConnectionDeleter> connection;
@@ -112,19 +146,19 @@ void HttpClient::abandonConnection() {
 
 int HttpClient::start() {
   m_redirects = 0;
-  const UriPtr uri(evhttp_uri_parse(m_url.c_str()));
+  UriPtr uri(evhttp_uri_parse(m_url.c_str()));
   if (!uri) {
     log(kLogError, "malformed url: '%s'", m_url.c_str());
     return kStartFailed;
   }
-  return request(*uri);
+  return request(std::move(uri));
 }
 
-int HttpClient::request(const evhttp_uri& uri) {
+int HttpClient::request(UriPtr uri) {
   abandonConnection();
-  const char* scheme = evhttp_uri_get_scheme(&uri);
-  const char* host = evhttp_uri_get_host(&uri);
-  const int port = evhttp_uri_get_port(&uri);
+  const char* scheme = evhttp_uri_get_scheme(uri.get());
+  const char* host = evhttp_uri_get_host(uri.get());
+  const int port = evhttp_uri_get_port(uri.get());
   if (!scheme || strcasecmp(scheme, "http") != 0) return fail("url must be http");
   if (!host || !*host) return fail("url must have a host");
   if (m_host.empty()) m_host = host;
@@ -133,7 +167,7 @@ int HttpClient::request(const evhttp_uri& uri) {
   m_connection = std::make_unique<HttpConnection>(*this);
   m_connection->host = withoutBrackets(host);
   m_connection->port = static_cast<uint16_t>(port < 0 ? kDefaultPort : port);
-  m_connection->target = requestTarget(uri);
+  m_connection->uri = std::move(uri);
   const std::string address = host::knownAddress(m_connection->host);
   return address.empty() ? lookUp(true) : sendRequest(address);
 }
@@ -171,7 +205,8 @@ int HttpClient::sendRequest(const std::string& address) {
   m_connection->request = request;
 
   // A failure to connect may be reported, and the client deleted, inside this call.
-  if (evhttp_make_request(connection, request, EVHTTP_REQ_GET, m_connection->target.c_str()) == 0) {
+  const std::string target = requestTarget(*m_connection->uri);
+  if (evhttp_make_request(connection, request, EVHTTP_REQ_GET, target.c_str()) == 0) {
     const int socket = bufferevent_getfd(evhttp_connection_get_bufferevent(connection));
     if (socket >= 0) evutil_make_socket_closeonexec(socket);
     return 0;
@@ -220,8 +255,10 @@ void HttpClient::onAnswer(evhttp_request& request, const Callback& callback) {
 
 bool HttpClient::followRedirect(evhttp_request& redirect) {
   const char* location = evhttp_find_header(evhttp_request_get_input_headers(&redirect), "Location");
-  const UriPtr uri(location ? evhttp_uri_parse(location) : nullptr);
-  return uri && ++m_redirects <= kMaxRedirects && request(*uri) == 0;
+  UriPtr uri(location ? evhttp_uri_parse(location) : nullptr);
+  if (!uri || ++m_redirects > kMaxRedirects) return false;
+  complete(*uri, *m_connection->uri);
+  return request(std::move(uri)) == 0;
 }
 
 }  // namespace vocta::rtc

@@ -56,8 +56,10 @@ class HttpClient {
 
  private:
   struct HttpConnection;
+  struct UriDeleter;
+  using UriPtr = std::unique_ptr<evhttp_uri, UriDeleter>;
 
-  int request(const evhttp_uri& uri);
+  int request(UriPtr uri);
   int lookUp(bool inFamilyOfNetwork);
   int sendRequest(const std::string& address);
   void abandonConnection();

@@ -96,6 +96,22 @@ TEST_F(HttpClientTest, FollowsRedirectsUnderTheFirstName) {
   EXPECT_THAT(m_requests.back(), "/200 127.0.0.1 close");
 }
 
+TEST_F(HttpClientTest, ARedirectLeavesOutWhatStaysTheSame) {
+  const std::string otherHost = listenAt("127.0.0.2").substr(std::strlen("http:"));
+  const struct {
+    std::string location, target;
+  } kRows[] = {
+      {"/a?b=c", "/a?b=c"},         {"d/e", "/302/d/e"},      {"?f", "/302/page?f"},
+      {"../../.././g/h/..", "/g/"}, {otherHost + "/i", "/i"},
+  };
+  for (const auto& [location, target] : kRows) {
+    m_requests.clear();
+    get(m_root + "/302/page?" + location);
+    ASSERT_GE(m_requests.size(), 2u) << location;
+    EXPECT_EQ(m_requests[1], target + " 127.0.0.1 close") << location;
+  }
+}
+
 TEST_F(HttpClientTest, RedirectsAndBodiesHaveLimits) {
   std::string url = m_root + "/200";
   for (int redirects = 1; redirects <= 6; ++redirects) {
