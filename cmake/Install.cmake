@@ -20,7 +20,8 @@ INPUT(librtcsdk.so.${interface_version})
 install(FILES ${CMAKE_BINARY_DIR}/package/librtcsdk.so DESTINATION lib)
 install(DIRECTORY rtcsdk/include/ DESTINATION include)
 # The media engine's other headers are between it and the SDK.
-foreach(header IN ITEMS i_audio_frame_observer i_string i_video_frame_observer i_video_render video_source)
+foreach(header IN ITEMS i_audio_frame_observer i_cm_file_observer i_string i_video_frame_observer i_video_render
+                        video_source)
   install(FILES mediacore/include/mediacore/${header}.h DESTINATION include/mediacore)
 endforeach()
 

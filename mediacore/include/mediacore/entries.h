@@ -9,9 +9,6 @@ class IAudioFrameObserver;
 class IVideoFrameObserver;
 struct ParameterKey;
 }  // namespace vocta::media
-namespace VoctaRTC {
-class ICMFileObserver;
-}
 
 // The functions by which the SDK reaches the media engine.
 extern "C" {
@@ -36,7 +33,8 @@ vocta::media::ITraceService* createTraceService();
 
 // Lets the application hear the sound of every call; null ends that. The observer must outlive the engines.
 int registerAudioFrameObserver(vocta::media::IAudioFrameObserver* observer);
-// These do the same for the pictures, and for drawing them. mediacore/video_source.h has two more.
+// These do the same for the pictures, and for drawing them. mediacore/video_source.h has two more, and
+// mediacore/i_cm_file_observer.h one for what is coded.
 int registerVideoFrameObserver(vocta::media::IVideoFrameObserver* observer);
 int registerVideoRenderFactory(vocta::media::ExternalRenderFactory* factory);
 
@@ -47,6 +45,3 @@ void userManagerBindUserView(unsigned uid, void* view, int renderMode, void* can
 // Lets go of the local view too. Does nothing while a video engine exists.
 void userManagerClearUserViews(void* canvas);
 }
-
-// Hands the encoded voice to the application (see voice_engine/shared/application_hooks.h); null ends that.
-int RegisterICMFileObserver(VoctaRTC::ICMFileObserver* observer);

@@ -9,6 +9,7 @@
 #include "common_audio/audio_file/audio_file_writer_wave.h"
 #include "common_video/video_mode.h"
 #include "mediacore/engine_events.h"
+#include "mediacore/i_cm_file_observer.h"
 #include "modules/audio_processing/audio_processing.h"
 #include "profile/json_wrapper.h"
 #include "system_wrappers/logging/test_trace.h"
@@ -65,6 +66,19 @@ TEST_F(AudioEngineWrapperTest, CarriesTheVoice) {
   EXPECT_FALSE(voice().device().playing || voice().device().recording);
   EXPECT_EQ(engine->stopCall(), -1);
   TickTime::UseRealClock();
+}
+
+TEST_F(AudioEngineWrapperTest, ARecordingServerGetsThePackets) {
+  struct Files : ICMFileObserver {
+    MOCK_METHOD(ICMFile*, CreateFile, (uint32_t), (override));
+    MOCK_METHOD(int, ReceivePacket, (uint32_t, const void*, uint16_t, int, uint32_t, uint16_t), (override));
+  };
+  testing::NiceMock<Files> files;
+  RegisterICMFileObserver(&files);
+  init(R"("streamRawAudio":true)");
+  EXPECT_CALL(files, ReceivePacket(7, testing::_, 3, 85, 640, 9)).WillOnce(testing::Return(1));
+  EXPECT_EQ(audio().receiveNetPacket(7, "abc", 3, 85, 640, 9), 1);
+  RegisterICMFileObserver(nullptr);
 }
 
 TEST_F(AudioEngineWrapperTest, TheModeChoosesTheCodec) {

@@ -3,6 +3,7 @@
 #include "chat_engine/chat_engine.h"
 #include "chat_engine/chat_engine_parameter_helper.h"
 #include "chat_engine/trace_service_impl.h"
+#include "mediacore/i_cm_file_observer.h"
 #include "modules/audio_coding/codecs/audio_profile.h"
 #include "profile/device_profile.h"
 #include "voice_engine/shared/application_hooks.h"

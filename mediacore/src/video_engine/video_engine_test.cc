@@ -4,7 +4,6 @@
 
 #include "common_rtp/byte_order.h"
 #include "common_video/video_mode.h"
-#include "modules/video_coding/shared/video_file_callback.h"
 #include "profile/device_profile.h"
 #include "testing/pictures/footage.h"
 #include "video_engine/frame_observer.h"
@@ -418,13 +417,8 @@ TEST_F(VideoEngineTest, OneApplicationFollowsTheSlowerNetwork) {
 }
 
 TEST_F(VideoEngineTest, ARecordingServerGetsCodedFramesAndSendsNothing) {
-  struct File : VoctaRTC::ICMFile, VoctaRTC::VCMVideoFileCallback {
-    void PlayoutAudio(uint32_t, std::span<const int16_t>) override {}
-    void RecordedAudio(uint32_t, std::span<const int16_t>) override {}
-    void Start() override {}
-    void Stop() override {}
+  struct File : VoctaRTC::ICMFile {
     void Release() override { --open; }
-    VCMVideoFileCallback* VideoCallback() override { return this; }
     void StartVideo() override { ++open; }
     void OnReceivedVideoFrame(uint32_t, uint8_t, const uint8_t*, uint32_t, uint32_t) override { ++frames; }
     void OnSentVideoFrame(uint32_t, uint8_t, const uint8_t*, uint32_t) override { ++frames; }
@@ -432,7 +426,6 @@ TEST_F(VideoEngineTest, ARecordingServerGetsCodedFramesAndSendsNothing) {
   };
   static struct Files : VoctaRTC::ICMFileObserver {
     VoctaRTC::ICMFile* CreateFile(uint32_t uid) override { return uid ? &remote : &local; }
-    int ReceivePacket(uint32_t, const void*, uint16_t, int, uint32_t, uint16_t) override { return 0; }
     File local, remote;
   } files;
   files.local.frames = files.remote.frames = 0;  // when the test is repeated

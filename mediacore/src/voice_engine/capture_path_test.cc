@@ -104,9 +104,8 @@ class CapturePathTest : public testing::Test, public ACMAudioFileCallback {
   }
   ~CapturePathTest() override { ExternalAudioFrameObserver = nullptr; }
 
-  void PlayoutAudio(uint32_t, std::span<const int16_t>) override {}
-  void RecordedAudio(uint32_t, std::span<const int16_t> samples) override {
-    sent_.assign(samples.begin(), samples.end());
+  void RecordedAudio(uint32_t, int32_t, const int16_t* samples, int32_t size) override {
+    sent_.assign(samples, samples + size / sizeof(int16_t));
   }
 
   const TestDevice::Block& Capture(const TestDevice::Block& block) {

@@ -5,8 +5,9 @@
 namespace vocta::rtc {
 
 // Sees each media packet between the media engine and the network, to encrypt it, for example. Called on the
-// media engine's threads, many times a second: it has to be quick. Leaving waits for it, so don't release the
-// engine in here. Nothing is added here without a new interface version.
+// media engine's threads, many times a second: it has to be quick. Leaving waits for it: don't ask the engine
+// for anything in here, and don't take a lock that the application holds while it leaves or releases the
+// engine. Nothing is added here without a new interface version.
 class IPacketObserver {
  public:
   struct Packet {

@@ -48,7 +48,7 @@ class MediaEngineRegistrar {
  public:
   virtual void release() = 0;  // does nothing: the object belongs to the engine
   // See mediacore/i_audio_frame_observer.h, i_video_frame_observer.h and i_video_render.h. The application's
-  // own pictures go in through mediacore/video_source.h.
+  // own pictures go in through mediacore/video_source.h, and i_cm_file_observer.h has what each user sends.
   virtual int registerAudioFrameObserver(media::IAudioFrameObserver* observer) = 0;
   virtual int registerVideoFrameObserver(media::IVideoFrameObserver* observer) = 0;
   virtual int registerVideoRenderFactory(media::ExternalRenderFactory* factory) = 0;

@@ -10,6 +10,7 @@
 #include <future>
 
 #include "mediacore/i_audio_frame_observer.h"
+#include "mediacore/i_cm_file_observer.h"
 #include "mediacore/i_video_frame_observer.h"
 #include "mediacore/i_video_render.h"
 #include "mediacore/video_source.h"
@@ -45,6 +46,9 @@ TEST(ApplicationTest, InterfacesStayAsLongAsTheirVersion) {
       {"IPacketObserver", operations<IPacketObserver>(), 6},
       {"IAudioFrameObserver", operations<media::IAudioFrameObserver>(), 5},
       {"IVideoFrameObserver", operations<media::IVideoFrameObserver>(), 2},
+      {"ICMFile", operations<VoctaRTC::ICMFile>(), 7},
+      {"VCMVideoFileCallback", operations<VoctaRTC::VCMVideoFileCallback>(), 2},
+      {"ICMFileObserver", operations<VoctaRTC::ICMFileObserver>(), 2},
       {"ExternalVideoRenderer", operations<media::ExternalVideoRenderer>(), 3},
       {"ExternalRenderFactory", operations<media::ExternalRenderFactory>(), 1},
       {"IRtcEngine", operations<IRtcEngine>(), 31},

@@ -9,6 +9,7 @@
 #include "common_audio/audio_frame.h"
 #include "common_audio/codec_inst.h"
 #include "common_rtp/rtp_records.h"
+#include "mediacore/i_cm_file_observer.h"
 #include "modules/audio_coding/codecs/acm_common_defs.h"
 #include "modules/audio_coding/neteq/neteq.h"
 #include "system_wrappers/clock.h"
@@ -30,14 +31,6 @@ class ACMVADCallback {
  public:
   virtual ~ACMVADCallback() = default;
   virtual int32_t InFrameType(VrtcACMEncodingType type) = 0;
-};
-
-// Listens to what is recorded and played. All channels are interleaved.
-class ACMAudioFileCallback {
- public:
-  virtual ~ACMAudioFileCallback() = default;
-  virtual void PlayoutAudio(uint32_t timestamp, std::span<const int16_t> samples) = 0;
-  virtual void RecordedAudio(uint32_t timestamp, std::span<const int16_t> samples) = 0;
 };
 
 // How playout trades delay for continuity.

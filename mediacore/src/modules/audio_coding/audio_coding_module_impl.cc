@@ -543,8 +543,7 @@ int32_t AudioCodingModuleImpl::PlayoutData10Ms(int32_t desired_hz, AudioFrame* f
   }
   frame->id_ = id_;
   if (ACMAudioFileCallback* const callback = audio_file_callback_) {
-    callback->PlayoutAudio(frame->timestamp_, {frame->data_, static_cast<size_t>(frame->samples_per_channel_ *
-                                                                                 frame->num_channels_)});
+    callback->PlayoutAudio(frame->timestamp_, 0, frame->data_, Samples(*frame).size_bytes());
   }
   return 0;
 }

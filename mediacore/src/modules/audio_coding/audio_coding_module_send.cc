@@ -66,7 +66,8 @@ int32_t AudioCodingModuleImpl::Add10MsData(const AudioFrame& frame) {
     }
   }
   if (ACMAudioFileCallback* const callback = audio_file_callback_) {
-    callback->RecordedAudio(converted->timestamp_, {converted->data_, SamplesOf(*converted)});
+    callback->RecordedAudio(converted->timestamp_, 0, converted->data_,
+                            sizeof(int16_t) * SamplesOf(*converted));
   }
   return 0;
 }

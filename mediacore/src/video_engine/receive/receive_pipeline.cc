@@ -48,7 +48,7 @@ int ReceivePipeline::InitVideoDecodeModule(const Settings& settings, Sink& sink)
 
   m_file = createCodingFile(settings.uid);
   if (m_file) {
-    m_coding->RegisterVideoFileCallback(m_file->VideoCallback());
+    m_coding->RegisterVideoFileCallback(m_file.get());
     m_file->StartVideo();
   }
   return 0;

@@ -102,7 +102,7 @@ int VideoEncoding::init(VCMPacketizationCallback& output) {
   if (!m_transport.open()) return -1;
 
   CodingFile file = createCodingFile(0);
-  m_coding->RegisterVideoFileCallback(file ? file->VideoCallback() : nullptr);
+  m_coding->RegisterVideoFileCallback(file.get());
   m_file = std::move(file);
 
   if (registerInitialCodec() || registerCallbacks(__func__)) return -1;

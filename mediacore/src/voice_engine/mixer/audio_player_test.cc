@@ -215,17 +215,14 @@ TEST_F(AudioPlayerTest, ReportsEveryTwoSecondsHowTheVoiceArrived) {
 TEST_F(AudioPlayerTest, TheApplicationListensToEachUser) {
   struct File final : ICMFile {
     void Start() override { log += "start "; }
-    void Stop() override {}
     void Release() override { log += "release"; }
-    void PlayoutAudio(uint32_t timestamp, std::span<const int16_t> samples) override {
-      log += std::to_string(samples.size()) + " ";
+    void PlayoutAudio(uint32_t, int32_t, const int16_t*, int32_t size) override {
+      log += std::to_string(size) + " ";
     }
-    void RecordedAudio(uint32_t timestamp, std::span<const int16_t> samples) override {}
     std::string log;
   };
   struct Files final : ICMFileObserver {
     ICMFile* CreateFile(uint32_t uid) override { return uid == 5 ? &file : nullptr; }
-    int ReceivePacket(uint32_t, const void*, uint16_t, int, uint32_t, uint16_t) override { return 0; }
     File file;
   } files;
   codingModuleFileObserver = &files;
@@ -237,7 +234,7 @@ TEST_F(AudioPlayerTest, TheApplicationListensToEachUser) {
     listened.PullFrame(frame);
   }
   codingModuleFileObserver = nullptr;
-  EXPECT_EQ(files.file.log, "start 160 release");
+  EXPECT_EQ(files.file.log, "start 320 release");
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 #include "common_rtp/rtp_records.h"
 #include "common_video/i420_video_frame.h"
 #include "common_video/video_codec.h"
-#include "modules/video_coding/shared/video_file_callback.h"
+#include "mediacore/i_cm_file_observer.h"
 
 // The results and settings of the video coding module, and the callbacks through which it reports.
 namespace VoctaRTC {
