@@ -89,6 +89,25 @@ TEST_F(VoiceTest, AFileTakesThePlaceOfTheMicrophone) {
   EXPECT_TRUE(fallsSilent());
 }
 
+TEST_F(VoiceTest, FilesEndWithTheirCallThoughTheMediaEngineStays) {
+  const std::string folder = host::documentsDirectory();
+  const auto recordTo = [&](const std::string& file) {
+    ann.set(R"({"che.audio.start_recording": ")" + file + "\"}");
+    return eventually(
+        [&] { return std::filesystem::exists(file) && std::filesystem::file_size(file) > kRate; });
+  };
+  writeWavFile(folder + "/silence.wav", {kRate, std::vector<int16_t>(kRate)});
+  int held = 0;
+  getParameterAccessor(*ann)->getInt("rtc.addref_media_engine", held);
+  meet();
+  ann.set(R"({"che.audio.start_file_as_record": ")" + folder + "/silence.wav\"}");
+  EXPECT_TRUE(fallsSilent());
+  EXPECT_TRUE(recordTo(folder + "/first.wav"));
+  for (Party* party : {&ann, &bob}) (*party)->leaveChannel();
+  meet();
+  EXPECT_TRUE(recordTo(folder + "/second.wav"));  // not while the first goes on
+}
+
 class VoiceOnEachDeviceTest : public VoiceTest, public ::testing::WithParamInterface<bool> {
  protected:
   void useExternalDevice() {

@@ -54,7 +54,7 @@ NS_ASSUME_NONNULL_BEGIN
 @interface VoctaRtcEngineKit (Properties)
 
 @property(nonatomic, weak, nullable) id<VoctaRtcEngineDelegate> voctaRtcEngineDelegate;
-// YES from the report of the join until leaveChannel:.
+// YES from the report of the join until leaveChannel:, or until the echo test has stopped.
 @property(nonatomic) bool joined;
 // Whether enableVideo was called last, and not disableVideo.
 @property(nonatomic) bool videoEnabled;

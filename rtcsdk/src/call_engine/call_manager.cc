@@ -68,7 +68,7 @@ void CallManager::connectSignals() {
   parameters.video.muteMe.setListener([this](bool muted) {
     // The viewers of a broadcast missed pictures: the media engine begins anew with a key frame.
     MediaEngineControl* media = m_context.mediaEngine();
-    if (media && !muted && !m_context.isLiveAudience()) media->muteLocalVideo(false);
+    if (media && !muted) media->muteLocalVideo(false);
     muted ? announceMute(m_videoMuteNotice, PeerMuteVideo())
           : announceMute(m_videoMuteNotice, PeerUnmuteVideo());
   });

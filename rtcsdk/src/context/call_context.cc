@@ -74,6 +74,7 @@ void CallContext::installListeners() {
   video.profile.setChecker([this](const VideoProfileChoice& choice) { return checkVideoProfile(choice); });
   video.preview.setListener([this](bool start) { onPreview(start); });
   video.enabled.setListener([this](bool enabled) { onVideoEnabled(enabled); });
+  session.encryptionMasterKey.setChecker([this](std::string& secret) { return checkSecret(secret); });
   session.encryptionMode.setChecker([this](std::string& mode) { return checkEncryptionMode(mode); });
   session.channelProfile.setChecker([this](int32_t profile) { return checkChannelProfile(profile); });
 }
@@ -159,7 +160,6 @@ void CallContext::exitCall() {
   m_callManager.reset();
   m_peerManager.reset();
   m_callHold.giveBack();
-  m_context.dataStreams().reset();
   resetSession();
   if (std::exchange(m_state, CallState::kIdle) == CallState::kEchoTest) {
     m_context.eventNotifier().clearJoinState();
@@ -172,14 +172,21 @@ void CallContext::exitCall() {
   enableLastmileTest(m_parameters.network.lastmileTest());
 }
 
-// This isn't done after an echo test: secret, mutes and a share are set before the call for which they are
-// meant.
+// This isn't done after an echo test: all of it may be set before the call for which it is meant.
 void CallContext::forgetCallSettings() {
+  m_context.dataStreams().reset();
   m_parameters.audio.mutePeers.set(false);
   m_parameters.video.mutePeers.set(false);
-  m_parameters.session.encryptionMasterKey.set("");
+  m_parameters.audio.muteMe.forget();
+  m_parameters.video.muteMe.forget();
   muteLocalMedia(false);
+  m_parameters.session.encryptionMasterKey.set(std::exchange(m_nextSecret, {}));
   endShare();
+  // With a preview or a device manager the media engine stays, and would go on with these in the next call.
+  m_context.parameterRegistry().setParameters(
+      R"({"che.audio.stop_recording": true, "che.audio.stop_nearend_recording": true,
+          "che.audio.stop_farend_recording": true, "che.audio.start_file_as_record": {"file": ""}})",
+      false, true);
 }
 
 // Also ends a share that still waits for video. A preview goes back to the camera.
@@ -269,8 +276,8 @@ bool CallContext::applyRoleSettings(int32_t profile, int32_t role) {
 }
 
 void CallContext::muteLocalMedia(bool mute) {
-  m_parameters.audio.muteMe.set(mute);
-  m_parameters.video.muteMe.set(mute);
+  m_parameters.audio.muteMe.muteByRole(mute);
+  m_parameters.video.muteMe.muteByRole(mute);
   if (!mediaEngine()) return;
   mediaEngine()->muteLocalAudio(mute);
   mediaEngine()->muteLocalVideo(mute);
@@ -326,6 +333,13 @@ bool CallContext::resolveVideoProfile(const VideoProfileChoice& choice, VideoSet
   settings.frameRate = profile->frameRate;
   settings.bitrateKbps = profile->bitrateKbps;
   return true;
+}
+
+// A call keeps its secret. What is set meanwhile is for the next one.
+int CallContext::checkSecret(std::string& secret) {
+  if (m_state == CallState::kCall)
+    m_nextSecret = std::exchange(secret, m_parameters.session.encryptionMasterKey());
+  return 0;
 }
 
 int CallContext::checkEncryptionMode(std::string& mode) const {

@@ -171,6 +171,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   void muteLocalMedia(bool mute);
   int checkVideoProfile(const VideoProfileChoice& choice);
   bool resolveVideoProfile(const VideoProfileChoice& choice, VideoSettings& settings) const;
+  int checkSecret(std::string& secret);
   int checkEncryptionMode(std::string& mode) const;
   void onVideoEnabled(bool enabled);
   void onPreview(bool start);
@@ -205,6 +206,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   CallSession m_session;
   PreviousSessionInfo m_previousSession;
   std::string m_broadcastLogin;
+  std::string m_nextSecret;  // set during a call
 
   MediaEngineRef m_mediaEngine{*this};
   MediaEngineHold m_callHold{m_mediaEngine};

@@ -110,6 +110,7 @@ class CallContextTest : public testing::Test {
 };
 
 TEST_F(CallContextTest, ACallLivesFromJoinToLeave) {
+  set(R"({"rtc.encryption.master_key": "S3cret"})");
   EXPECT_EQ(call.joinChannel(request()), 0);
   EXPECT_TRUE(callManager && peerManager && mediaEngine);
   EXPECT_EQ(call.state(), CallState::kCall);
@@ -118,7 +119,7 @@ TEST_F(CallContextTest, ACallLivesFromJoinToLeave) {
   EXPECT_EQ(get("rtc.call_id").size(), 34u);
   const uint16_t stream = context->dataStreams().create(false, false);
 
-  set(R"({"rtc.encryption.master_key": "S3cret", "rtc.audio.mute_peers": true})");
+  set(R"({"rtc.audio.mute_peers": true})");
   EXPECT_TRUE(call.isPacketProcessingNeeded());
 
   EXPECT_CALL(*callManager, leave()).WillOnce(Return(-3));
@@ -130,7 +131,21 @@ TEST_F(CallContextTest, ACallLivesFromJoinToLeave) {
   EXPECT_EQ(context->dataStreams().create(false, false), stream);
 }
 
+TEST_F(CallContextTest, ASecretThatIsSetDuringACallIsForTheNextOne) {
+  const std::string& secret = call.parameters().session.encryptionMasterKey();
+  set(R"({"rtc.encryption.master_key": "first"})");
+  call.joinChannel(request());
+  set(R"({"rtc.encryption.master_key": "second"})");
+  EXPECT_EQ(secret, "first");  // a recording service may still ask for it
+  call.leaveChannel();
+  EXPECT_EQ(secret, "second");
+  call.joinChannel(request());
+  call.leaveChannel();
+  EXPECT_EQ(secret, "");
+}
+
 TEST_F(CallContextTest, AnEchoTestLeavesTheSettingsOfTheNextCallAlone) {
+  const uint16_t stream = context->dataStreams().create(false, false);
   set(R"({"rtc.encryption.master_key": "S3cret", "rtc.audio.mute_me": true, "rtc.audio.mute_peers": true})");
   set(R"({"che.video.start_screen_capture": 0})");
   call.startEchoTest();
@@ -138,6 +153,7 @@ TEST_F(CallContextTest, AnEchoTestLeavesTheSettingsOfTheNextCallAlone) {
   EXPECT_EQ(call.parameters().session.encryptionMasterKey(), "S3cret");
   EXPECT_TRUE(call.parameters().audio.muteMe());
   EXPECT_TRUE(call.parameters().audio.mutePeers());
+  EXPECT_NE(context->dataStreams().create(false, false), stream);
   NotedKeys nextMediaEngine;
   context->parameterRegistry().registerPrefixHandler("che.", &nextMediaEngine);
   EXPECT_THAT(nextMediaEngine.keys, ElementsAre("che.video.start_screen_capture"));
@@ -233,6 +249,31 @@ TEST_F(CallContextTest, AudienceIsMuteAndBroadcastersAreQuick) {
   EXPECT_EQ(call.clientRole(), kRoleBroadcaster);
   EXPECT_EQ(set(R"({"rtc.client_role": [3, "key"]})"), -1);
   EXPECT_EQ(get("rtc.client_role"), "[2,\"key\"]");
+}
+
+TEST_F(CallContextTest, TheUsersMuteAndTheRolesLeaveEachOtherAlone) {
+  const auto isMuted = [this] {
+    return std::pair(call.parameters().audio.muteMe(), call.parameters().video.muteMe());
+  };
+  const std::pair kAll(true, true), kVoice(true, false), kNothing(false, false);
+  set(R"({"rtc.audio.mute_me": true})");
+  set(R"({"rtc.channel_profile": 1})");
+  EXPECT_EQ(isMuted(), kAll);
+  set(R"({"rtc.client_role": [1, ""]})");
+  call.joinChannel(request());
+  EXPECT_EQ(isMuted(), kVoice);
+  set(R"({"rtc.client_role": [2, ""]})");
+  set(R"({"rtc.audio.mute_me": false})");
+  EXPECT_EQ(isMuted(), kAll);
+  set(R"({"rtc.client_role": [1, ""]})");
+  EXPECT_EQ(isMuted(), kNothing);
+
+  set(R"({"rtc.audio.mute_me": true})");
+  call.leaveChannel();
+  EXPECT_EQ(isMuted(), kNothing);
+  set(R"({"rtc.client_role": [2, ""]})");
+  set(R"({"rtc.client_role": [1, ""]})");
+  EXPECT_EQ(isMuted(), kNothing);
 }
 
 TEST_F(CallContextTest, ARoleMayBeChosenBeforeTheProfile) {

@@ -222,6 +222,33 @@ class PeerMuteParameter : public ActionParameter<PeerMute> {
   std::unordered_map<uint32_t, bool> m_waiting;
 };
 
+// Whether the user's sound or pictures stay here. The application asks for it, and a role may demand it:
+// either is enough.
+class MuteParameter : public ObservableParameter<bool> {
+ public:
+  using ObservableParameter::ObservableParameter;
+
+  void muteByRole(bool muted) {
+    m_isMutedByRole = muted;
+    set(m_isAskedFor || muted);
+  }
+  // Forgets what was asked for.
+  void forget() {
+    m_isAskedFor = false;
+    set(m_isMutedByRole);
+  }
+
+ private:
+  int check(bool& muted) override {
+    m_isAskedFor = muted;
+    muted = muted || m_isMutedByRole;
+    return 0;
+  }
+
+  bool m_isAskedFor = (*this)();  // the value may have waited for this setting
+  bool m_isMutedByRole = false;
+};
+
 using BoolParameter = StoredParameter<bool>;
 using IntParameter = StoredParameter<int32_t>;
 using PortParameter = StoredParameter<uint16_t>;

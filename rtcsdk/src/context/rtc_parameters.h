@@ -8,7 +8,7 @@ namespace vocta::rtc {
 struct AudioParameters {
   ParameterRegistry& registry;
 
-  ObservableBoolParameter muteMe{registry, forServers("rtc.audio.mute_me", "true"), false};
+  MuteParameter muteMe{registry, forServers("rtc.audio.mute_me", "true"), false};
   ObservableBoolParameter mutePeers{registry, forServers("rtc.audio.mute_peers"), false};
   PeerMuteParameter mutePeer{registry, forServers("rtc.audio.mute_peer")};  // {"uid": number, "mute": bool}
   StringParameter codec{registry, forServers("rtc.audio.codec"), ""};       // "" keeps the media engine's
@@ -22,7 +22,7 @@ struct AudioParameters {
 struct VideoParameters {
   ParameterRegistry& registry;
 
-  ObservableBoolParameter muteMe{registry, forServers("rtc.video.mute_me", "true"), false};
+  MuteParameter muteMe{registry, forServers("rtc.video.mute_me", "true"), false};
   ObservableBoolParameter mutePeers{registry, forServers("rtc.video.mute_peers"), false};
   PeerMuteParameter mutePeer{registry, forServers("rtc.video.mute_peer")};  // {"uid": number, "mute": bool}
   ObservableBoolParameter capture{registry, forServers("rtc.video.capture", "false"), true};
@@ -67,7 +67,7 @@ struct SessionParameters {
   ClientRoleParameter clientRole{
       registry, secret(forServers("rtc.client_role", R"([2,""])")), {kRoleAudience, ""}};
   ObservableBoolParameter dualStreamMode{registry, forServers("rtc.dual_stream_mode"), false};
-  StringParameter encryptionMasterKey{registry, "rtc.encryption.master_key", ""};
+  CheckedStringParameter encryptionMasterKey{registry, "rtc.encryption.master_key", ""};
   CheckedStringParameter encryptionMode{registry, notSecret("rtc.encryption.mode"), "aes-128-xts"};
 };
 

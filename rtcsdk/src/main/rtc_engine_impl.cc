@@ -330,11 +330,12 @@ int RtcEngine::setupLocalVideo(const VideoCanvas& canvas) {
 
 int RtcEngine::setVideoCanvas(const VideoCanvas& canvas) {
   if (!m_initialized) return -kErrorNotInitialized;
-  userManagerPendingView(canvas.context, canvas.view, canvas.uid);
   SetVideoCanvasCommand command;
   command.uid = canvas.uid;
   command.view = reinterpret_cast<uint64_t>(canvas.view);
   command.renderMode = canvas.renderMode;
+  std::lock_guard lock(m_canvasLock);
+  userManagerPendingView(canvas.context, canvas.view, canvas.uid);
   return post(command);
 }
 

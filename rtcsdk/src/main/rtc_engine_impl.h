@@ -111,6 +111,7 @@ class RtcEngine final : public IRtcEngineEx {
   std::thread m_thread;
   std::string m_qualityReportHost;
   Registrar m_registrar;
+  std::mutex m_canvasLock;  // views are bound in the order in which they were announced
   std::mutex m_traceLock;
   std::unique_ptr<TraceCallbackAdapter> m_traceCallback;
 };

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <future>
 
+#include "common/chat_engine_exports.h"
 #include "common/errors.h"
 #include "common/log.h"
 #include "context/mock_call_services.h"
@@ -13,6 +14,7 @@
 #include "main/rtc_engine_impl.h"
 #include "network/network_info.h"
 #include "objc/devices/audio_device_manager.h"
+#include "platform/simulated_views.h"
 #include "rtc/json_value.h"
 
 namespace vocta::rtc {
@@ -271,6 +273,23 @@ TEST_F(RtcEngineTest, EveryThreadGetsItsOwnAnswer) {
     });
   }
   for (std::thread& thread : threads) thread.join();
+}
+
+// A view that is bound out of the order in which they were announced stays black.
+TEST_F(RtcEngineTest, EveryThreadMaySetViews) {
+  start();
+  const simulated_views::View views[] = {{4, 4}, {4, 4}, {4, 4}, {4, 4}};
+  std::vector<std::thread> threads;
+  for (const simulated_views::View& view : views) {
+    threads.emplace_back([&, uid = static_cast<uint32_t>(threads.size() + 1)] {
+      for (int i = 0; i < 250; ++i) engine->setupRemoteVideo({.view = view.handle(), .uid = uid});
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  JsonValue fence;
+  EXPECT_EQ(engine->getProfile(fence), 0);
+  EXPECT_THAT(logText(), Not(HasSubstr("Mismatched binding")));
+  clearUserViews(nullptr);
 }
 
 TEST_F(RtcEngineTest, TakesTheApplicationsDescriptionOfTheNetwork) {

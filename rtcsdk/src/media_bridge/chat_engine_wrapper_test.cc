@@ -135,11 +135,14 @@ class ChatEngineWrapperTest : public testing::Test {
   ChatEngineWrapper& bridge() { return static_cast<ChatEngineWrapper&>(*call().mediaEngine()); }
   void run(uint32_t ms) { advance(context->networkEngine(), ms); }
   void set(const char* parameters) { context->parameterRegistry().setParameters(parameters, true, true); }
-  void join() {
+  void beginToJoin() {
     JoinChannelCommand request;
     request.channelKey = "key";
     request.channelName = "room";
     EXPECT_EQ(call().joinChannel(request), 0);
+  }
+  void join() {
+    beginToJoin();
     call().setJoined(true);
     call().signals().linkJoined(0);
   }
@@ -532,6 +535,15 @@ TEST_F(VideoBridgeTest, TheCameraRunsWithTheCall) {
   call().signals().leaveChannel();
   EXPECT_TRUE(isCapturing);
   EXPECT_EQ(listener->sendVideoPacket(picture()), -3);
+}
+
+TEST_F(VideoBridgeTest, VideoThatIsEnabledWhileJoiningDoesNotWaitForAServer) {
+  settings().video.enabled.set(false);
+  beginToJoin();
+  set(R"({"rtc.video.enabled": true})");
+  EXPECT_TRUE(isCapturing);
+  call().leaveChannel();
+  EXPECT_FALSE(isCapturing);
 }
 
 // The parameter is told to each new engine, before the call begins.

@@ -64,7 +64,10 @@ int ChatEngineWrapper::enableVideo() {
   return isVideoWanted() ? startLocalVideo() : 0;
 }
 
-bool ChatEngineWrapper::isVideoWanted() const { return m_isInCall || m_context.parameters().video.preview(); }
+// Also while a call is still being joined.
+bool ChatEngineWrapper::isVideoWanted() const {
+  return m_context.state() != CallState::kIdle || m_context.parameters().video.preview();
+}
 
 int ChatEngineWrapper::startLocalVideo() {
   if (!m_context.parameters().video.enabled()) return -kErrorNotInitialized;

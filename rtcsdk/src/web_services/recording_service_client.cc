@@ -84,6 +84,8 @@ RecordingServiceClient::RecordingServiceClient(CallContext& context, RecordingDi
     : m_context(context),
       m_discovery(std::move(discovery)),
       m_discoveryRequest(context.engineContext().networkEngine()) {
+  // What still waits for the server was meant for the channel that is left.
+  context.signals().leaveChannel.connect(this, [this] { failDiscovery(kErrorCanceled); });
   if (m_discovery.host.empty()) return;
   m_discoveryLookup = context.engineContext().resolveHost(
       &m_discoveryLookup, m_discovery.host,

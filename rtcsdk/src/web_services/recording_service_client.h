@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "common/signal.h"
 #include "common/socket_address.h"
 #include "context/call_services.h"
 #include "network/dns_resolver.h"
@@ -23,7 +24,7 @@ struct RecordingDiscovery {
 
 // Lets a recording service record the current channel. Requests answer -20 and report their outcome as the
 // execution of an API call, or as the service's status.
-class RecordingServiceClient : public IRecordingServiceClient {
+class RecordingServiceClient : public IRecordingServiceClient, public SlotOwner {
  public:
   explicit RecordingServiceClient(CallContext& context,
                                   RecordingDiscovery discovery = RecordingDiscovery::builtIn());

@@ -19,9 +19,12 @@
 namespace vocta::rtc {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::EndsWith;
+using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 
 TEST(SplitStringTest, KeepsEmptyPiecesButNoneAtTheEnd) {
   EXPECT_THAT(splitString("a::b:", ':'), ElementsAre("a", "", "b"));
@@ -187,6 +190,19 @@ TEST_F(RecordingServiceClientTest, ReportsWhyItFailed) {
   EXPECT_THAT(context.takeEvents(), IsEmpty());
   advance(context->networkEngine(), 200);
   EXPECT_THAT(context.takeEvents(), ElementsAre("api rtc.api.query_recording_service_status 10"));
+}
+
+// The answer of the server that was asked would come in the next channel.
+TEST_F(RecordingServiceClientTest, RecordsNoChannelButTheOneItWasAskedFor) {
+  join();
+  answerDiscovery(address.text());
+  set(kStart);
+  call.signals().leaveChannel();
+  call.leaveChannel();
+  EXPECT_EQ(nextEvent(), "api rtc.api.start_recording_service 11");
+  join();
+  advance(context->networkEngine(), 1000);
+  EXPECT_THAT(requests, Not(Contains(HasSubstr("/recording/start/"))));
 }
 
 class RecordingServerNameTest : public RecordingServiceClientTest,

@@ -94,8 +94,11 @@ void EngineKitEventHandler::onError(int code, const char*) {
 
 void EngineKitEventHandler::onApiCallExecuted(const char* api, int error) {
   deliver([&](const Delivery& delivery) {
-    if (NSString* const name = stringOf(api))
-      delivery.toDelegate(@selector(rtcEngine:didApiCallExecute:error:), name, error);
+    NSString* const name = stringOf(api);
+    if (!name) return;
+    // An echo test tells of its start as of a join.
+    if ([name isEqualToString:@"rtc.api.stop_echo_test"] && !error) delivery.kit().joined = false;
+    delivery.toDelegate(@selector(rtcEngine:didApiCallExecute:error:), name, error);
   });
 }
 

@@ -151,6 +151,15 @@ TEST_F(EventHandlerTest, EverySlotReachesItsBlockOrElseTheDelegate) {
   EXPECT_TRUE(m_kit.joined);
 }
 
+// It tells of its start as of a join. During a call its stop is refused.
+TEST_F(EventHandlerTest, AnEchoTestIsJoinedUntilItHasStopped) {
+  happen(m_kit, slot(&Handler::onJoinChannelSuccess, "", 1u, 2));
+  happen(m_kit, slot(&Handler::onApiCallExecuted, "rtc.api.stop_echo_test", 5));
+  EXPECT_TRUE(m_kit.joined);
+  happen(m_kit, slot(&Handler::onApiCallExecuted, "rtc.api.stop_echo_test", 0));
+  EXPECT_FALSE(m_kit.joined);
+}
+
 TEST_F(EventHandlerTest, DestroyingHoldsBackAllButTheStreams) {
   m_kit.destroying = YES;
   for (const auto& row : kSlots) happen(m_kit, row.call);
