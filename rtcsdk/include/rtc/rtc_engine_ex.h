@@ -82,7 +82,8 @@ class IRtcEngineEx : public IRtcEngine {
   virtual int getVideoProfileInfo(int32_t profile, VideoProfileInfo* info) = 0;
   virtual RtcContext* getRtcContext() = 0;
 
-  // Hands the lines of the log to IRtcEngineEventHandler::onLogEvent. Only for extended handlers (-2).
+  // Hands the lines of the log to IRtcEngineEventHandler::onLogEvent. Only for extended handlers (-2). All
+  // engines have one log, and the last to ask gets its lines.
   virtual int enableTraceCallback(bool enable) = 0;
   // Gives the address of a page about how the listener heard the speaker, or everybody (speaker 0). Format 1
   // asks for HTML.

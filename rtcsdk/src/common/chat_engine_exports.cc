@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 #include <type_traits>
+#include <vector>
 
 #include "common/errors.h"
 #include "common/log.h"
@@ -38,9 +39,9 @@ namespace {
 constexpr ChatEngineExports kUnbound = {};
 std::atomic<const ChatEngineExports*> g_exports = &kUnbound;
 
-// The log has one callback: that of the engine which asked last.
-std::mutex g_traceCallbackLock;
-const TraceCallbackAdapter* g_traceCallback = nullptr;
+// The log has one callback: the last of these.
+std::mutex g_traceCallbacksLock;
+[[clang::no_destroy]] std::vector<TraceCallbackAdapter*> g_traceCallbacks;
 
 ChatEngineExports bind() {
   log(kLogInfo, "[che] Loading chat engine");
@@ -132,17 +133,17 @@ void TraceCallbackAdapter::print(int level, const char* text, int length) {
 std::unique_ptr<TraceCallbackAdapter> installTraceCallback(IRtcEngineEventHandler* handler) {
   if (!handler) return nullptr;
   auto adapter = std::make_unique<TraceCallbackAdapter>(*handler);
-  std::lock_guard lock(g_traceCallbackLock);
+  std::lock_guard lock(g_traceCallbacksLock);
   if (!setLogCallback(adapter.get())) return nullptr;
-  g_traceCallback = adapter.get();
+  g_traceCallbacks.push_back(adapter.get());
   return adapter;
 }
 
 void removeTraceCallback(std::unique_ptr<TraceCallbackAdapter> adapter) {
-  std::lock_guard lock(g_traceCallbackLock);
-  if (!adapter || adapter.get() != g_traceCallback) return;
-  setLogCallback(nullptr);
-  g_traceCallback = nullptr;
+  if (!adapter) return;
+  std::lock_guard lock(g_traceCallbacksLock);
+  std::erase(g_traceCallbacks, adapter.get());
+  setLogCallback(g_traceCallbacks.empty() ? nullptr : g_traceCallbacks.back());
 }
 
 }  // namespace vocta::rtc

@@ -91,21 +91,25 @@ struct Handler : IRtcEngineEventHandler {
 };
 
 TEST_F(LogTest, TheApplicationMayListen) {
-  Handler handler, later;
-  auto adapter = installTraceCallback(&handler);
-  ASSERT_TRUE(adapter);
-  log(kLogWarning, " heard");
-  auto laterAdapter = installTraceCallback(&later);
-  removeTraceCallback(std::move(adapter));
-  log(kLogWarning, " heard later");
-  removeTraceCallback(std::move(laterAdapter));
-  log(kLogWarning, " not heard");
-  EXPECT_THAT(handler.heard, ElementsAre("2 heard"));
-  EXPECT_THAT(later.heard, ElementsAre("2 heard later"));
+  Handler first, last;
+  auto firstAdapter = installTraceCallback(&first);
+  ASSERT_TRUE(firstAdapter);
+  log(kLogWarning, " one");
+  auto lastAdapter = installTraceCallback(&last);
+  log(kLogWarning, " two");
+  removeTraceCallback(std::move(lastAdapter));
+  log(kLogWarning, " three");
+  lastAdapter = installTraceCallback(&last);
+  removeTraceCallback(std::move(firstAdapter));
+  log(kLogWarning, " four");
+  removeTraceCallback(std::move(lastAdapter));
+  log(kLogWarning, " five");
+  EXPECT_THAT(first.heard, ElementsAre("2 one", "2 three"));
+  EXPECT_THAT(last.heard, ElementsAre("2 two", "2 four"));
 
   EXPECT_FALSE(installTraceCallback(nullptr));
   closeLog();
-  EXPECT_FALSE(installTraceCallback(&handler));
+  EXPECT_FALSE(installTraceCallback(&first));
 }
 
 // This program has no other entry than the trace's.

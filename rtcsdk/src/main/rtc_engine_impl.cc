@@ -462,7 +462,7 @@ int RtcEngine::enableTraceCallback(bool enable) {
   }
   const EventNotifier& notifier = m_context->eventNotifier();
   if (!notifier.isExtendedHandler()) return -kErrorInvalidArgument;
-  m_traceCallback = installTraceCallback(notifier.applicationHandler());
+  removeTraceCallback(std::exchange(m_traceCallback, installTraceCallback(notifier.applicationHandler())));
   return 0;
 }
 

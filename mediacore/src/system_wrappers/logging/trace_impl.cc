@@ -216,16 +216,16 @@ void TraceImpl::Rotate() {
 
 void TraceImpl::StartNextNumberedFile(const std::string& name) {
   file_number_ = file_number_ % max_file_count_ + 1;
-  log_file_->CloseFile();
   log_file_->OpenFile(UpdateFileName(name, file_number_).c_str(), false, false, true);
 }
 
 void TraceImpl::MoveFullFile(const std::string& name) {
   const std::string old_name = CreateFileName(name, 1);
-  log_file_->CloseFile();
   FileWrapper::Remove(old_name.c_str());
   FileWrapper::Rename(name.c_str(), old_name.c_str());
-  log_file_->OpenFile(name.c_str(), false, true, true);
+  // The full file goes on until there can be another.
+  if (log_file_->OpenFile(name.c_str(), false, true, true) != 0)
+    FileWrapper::Rename(old_name.c_str(), name.c_str());
 }
 
 int32_t TraceImpl::SetTraceFile(const char* name, int32_t file_count, int32_t max_size) {

@@ -246,11 +246,14 @@ TEST_F(TraceFileTest, GoesOnOnceTheDiskHasRoomAgain) {
 }
 
 TEST_F(TraceFileTest, StaysWhereItIsWhenTheNewFileCantBeOpened) {
-  Trace::SetTraceFile(Path("trace.log").c_str(), 1, 0);
+  std::filesystem::create_directory(Path("old"));
+  Trace::SetTraceFile(Path("old/trace.log").c_str(), 1, 1);
   EXPECT_EQ(Trace::SetTraceFile(Path("missing/trace.log").c_str(), 1, 0), -1);
+  std::filesystem::rename(Path("old"), Path("moved"));
+  AddThousandLines();  // now the full file can't be followed by another
   Add("still here");
   Trace::Flush();
-  EXPECT_THAT(Read("trace.log"), testing::Contains(EndsWith("; still here")));
+  EXPECT_THAT(Read("moved/trace.log"), Contains(EndsWith("; still here")));
 }
 
 TEST(TraceFileNameTest, NumberGoesBeforeTheExtension) {
