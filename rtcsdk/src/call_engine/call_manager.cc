@@ -304,7 +304,11 @@ void CallManager::sendVideoRexferRequest(uint32_t uid, uint32_t timeMs, const st
 }
 
 void CallManager::onAudioPacket(AudioLinkPacket& packet) {
-  if (m_context.parameters().audio.mutePeers()) return;
+  if (m_context.parameters().audio.mutePeers()) {
+    // Its sender is still here, which nothing else may say in a large channel.
+    if (IPeerManager* peers = m_context.peerManager()) peers->onAudioPacket(packet);
+    return;
+  }
   const uint64_t startMs = steadyMs();
   const size_t size = packet.payload.size();
   packet.length = static_cast<uint32_t>(size);
@@ -313,7 +317,10 @@ void CallManager::onAudioPacket(AudioLinkPacket& packet) {
 }
 
 void CallManager::onVideoPacket(VideoLinkPacket& packet) {
-  if (m_context.parameters().video.mutePeers()) return;
+  if (m_context.parameters().video.mutePeers()) {
+    if (IPeerManager* peers = m_context.peerManager()) peers->onVideoPacket(packet);
+    return;
+  }
   const uint64_t startMs = steadyMs();
   const size_t size = packet.payload.size();
   packet.length = static_cast<uint32_t>(size);

@@ -356,10 +356,10 @@ TEST_F(CallManagerTest, MutedMediaStaysHere) {
   set(R"({"rtc.video.mute_me": false})");
 
   EXPECT_CALL(*media, onAudioPacket(_)).Times(0);
+  EXPECT_CALL(*peers, onAudioPacket(_)).WillOnce(Return(0)).WillOnce(Return(1));
   settings().audio.mutePeers.set(true);
   manager().onAudioPacket(silence);
   settings().audio.mutePeers.set(false);
-  EXPECT_CALL(*peers, onAudioPacket(_)).WillOnce(Return(1));
   manager().onAudioPacket(silence);
 }
 

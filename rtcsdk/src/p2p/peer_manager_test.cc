@@ -15,9 +15,14 @@ namespace vocta::rtc {
 namespace {
 
 using testing::_;
+using testing::AllOf;
+using testing::Each;
 using testing::ElementsAre;
+using testing::Ge;
 using testing::IsEmpty;
+using testing::Le;
 using testing::NiceMock;
+using testing::Not;
 
 constexpr uint32_t kPeer = 7;
 
@@ -305,6 +310,37 @@ TEST_F(PeerManagerTest, MeasuresWhatArrives) {
   ASSERT_FALSE(jitters.empty());
   EXPECT_LT(jitters[0].first, 20);
   EXPECT_EQ(jitters[0].second, -1);
+}
+
+// A sender numbers the packets of its two video streams together. Frames are lost whole, and in part.
+TEST_F(PeerManagerTest, TheVideoStreamThatDoesNotComeIsNotLost) {
+  join();
+  std::vector<int> losses;
+  SlotOwner slots;
+  call().signals().peerVideoTransportStats.connect(
+      &slots, [&](uint32_t, const PeerNetStat& stat) { losses.push_back(stat.loss); });
+  const auto watch = [&](auto isLost) {
+    peers->removePeer(kPeer, IPeerManager::kQuit);
+    run(1000);
+    losses.clear();
+    VideoLinkPacket packet = from<VideoLinkPacket>(kPeer, 60'000);
+    packet.framePackets = 2;
+    for (; packet.frameNumber < 300; ++packet.frameNumber, run(40)) {
+      for (packet.packetIndex = 0; packet.packetIndex < 2; ++packet.packetIndex, ++packet.seq) {
+        packet.receiveTimeMs = steadyMs();
+        packet.senderClock = static_cast<uint16_t>(packet.receiveTimeMs);
+        if (!isLost(packet)) peers->onVideoPacket(packet);
+      }
+      packet.seq += 5;
+    }
+    return losses;
+  };
+  EXPECT_THAT(watch([](const VideoLinkPacket&) { return false; }), AllOf(Not(IsEmpty()), Each(0)));
+  EXPECT_THAT(watch([](const VideoLinkPacket& packet) { return packet.frameNumber % 5 == 0; }),
+              AllOf(Not(IsEmpty()), Each(AllOf(Ge(15), Le(25)))));
+  EXPECT_THAT(
+      watch([](const VideoLinkPacket& packet) { return packet.frameNumber % 5 == packet.packetIndex; }),
+      AllOf(Not(IsEmpty()), Each(AllOf(Ge(15), Le(25)))));
 }
 
 TEST_F(PeerManagerTest, NamesLostVoicePackets) {

@@ -13,8 +13,8 @@ template <class Stat>
 class PeerReceiveStat {
  public:
   template <class Seq>
-  void addPacket(Seq seq, Seq senderMs, uint64_t receiveMs, size_t payloadSize) {
-    m_stat.addPacket(seq, senderMs, receiveMs, static_cast<uint32_t>(payloadSize));
+  void addPacket(Seq seq, Seq senderMs, uint64_t receiveMs, size_t payloadSize, uint32_t othersBefore = 0) {
+    m_stat.addPacket(seq, senderMs, receiveMs, static_cast<uint32_t>(payloadSize), othersBefore);
   }
   void reset() { m_stat.reset(); }
 

@@ -5,6 +5,7 @@
 #include "common/data_stream_registry.h"
 #include "common/log.h"
 #include "context/call_context.h"
+#include "mediacore/i_video_engine.h"
 #include "protocol/vos_messages.h"
 
 namespace vocta::rtc {
@@ -30,11 +31,18 @@ bool RemotePeer::isLive() const {
   return m_context.parameters().session.channelProfile() == kChannelLiveBroadcasting;
 }
 
+bool RemotePeer::isAudioMuted() const {
+  return state[kLocalAudioMuted] || m_context.parameters().audio.mutePeers();
+}
+
 // --- Packets
 
 int RemotePeer::onAudioPacket(const AudioLinkPacket& packet) {
   lastActivityMs = packet.receiveTimeMs;
-  if (state[kLocalAudioMuted]) return 1;
+  if (isAudioMuted()) {
+    m_audioStat.reset();  // what isn't listened to isn't lost
+    return 1;
+  }
   if (!packet.kind) return 0;  // silence has the number of the last voice packet
   if (m_audioHistory.insert(packet.seq, packet.receiveTimeMs) || isOutdatedAnswer(packet)) return 1;
   m_audioStat.addPacket(packet.seq, packet.senderClock, packet.receiveTimeMs, packet.payload.size());
@@ -60,7 +68,7 @@ std::vector<uint16_t> RemotePeer::detectAudioLoss(const AudioLinkPacket& packet,
   constexpr uint64_t kAudienceDelayMs = 1000;
   constexpr uint64_t kAudiencePatienceMs = 400;
   // Muted voice doesn't enter the history: each answer would show a new gap, without end.
-  if (state[kLocalAudioMuted] || m_context.parameters().audio.mutePeers()) return {};
+  if (isAudioMuted()) return {};
   const uint64_t nowMs = packet.receiveTimeMs;
   std::erase_if(m_audioRequests,
                 [&](const auto& request) { return request.second.firstMs + kVoiceKeptMs < nowMs; });
@@ -91,15 +99,35 @@ int RemotePeer::onVideoPacket(const VideoLinkPacket& packet) {
   lastActivityMs = packet.receiveTimeMs;
   switchVideoStream(packet.streamType);
   state[kVideoMark] = packet.flags & VideoLinkPacket::kMark;
-  if (state[kLocalVideoMuted]) return 1;
+  if (state[kLocalVideoMuted] || m_context.parameters().video.mutePeers()) {
+    m_videoStat.reset();
+    return 1;
+  }
   if (isLive()) {
     if (!m_videoStream) m_videoStream = std::make_unique<VideoStream>(m_context, packet.streamType, m_uid);
     if (!m_videoStream->onPacket(packet)) return 1;
   } else if (m_videoHistory.insert(packet.seq, packet.receiveTimeMs)) {
     return 1;
   }
-  m_videoStat.addPacket(packet.seq, packet.senderClock, packet.receiveTimeMs, packet.payload.size());
+  m_videoStat.addPacket(packet.seq, packet.senderClock, packet.receiveTimeMs, packet.payload.size(),
+                        countOthersBefore(packet));
   return 0;
+}
+
+// A sender counts the packets of both its streams together, and only one of these comes here. Returns how
+// many numbers between the newest packet and this one belong to the other. Frames that are missing as a whole
+// are taken to be as long as this one.
+uint32_t RemotePeer::countOthersBefore(const VideoLinkPacket& packet) {
+  constexpr int kMaxAge = 1024;  // a sender who began anew counts from 0
+  const VideoPlace last = m_newestVideo;
+  const int lead = static_cast<int16_t>(packet.seq - last.seq);
+  if (last.framePackets && lead <= 0 && lead > -kMaxAge) return 0;
+  m_newestVideo = {packet.seq, packet.frameNumber, packet.framePackets, packet.packetIndex};
+  if (packet.flags & media::IVideoListener::PacketInfo::kSingleStream) return 0;
+  const int64_t frames = packet.frameNumber - last.frameNumber;
+  const int64_t own =
+      last.framePackets - last.packetIndex + (frames - 1) * packet.framePackets + packet.packetIndex;
+  return static_cast<uint32_t>(std::max<int64_t>(lead - own, 0));
 }
 
 void RemotePeer::switchVideoStream(int type) {

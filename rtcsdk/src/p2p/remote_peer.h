@@ -55,6 +55,8 @@ class RemotePeer {
   bool setState(PeerStateBit bit, bool value) {
     const bool changed = state[bit] != value;
     state[bit] = value;
+    // A muted user goes on numbering the voice packets that aren't sent.
+    if (changed && bit == kRemoteAudioMuted) m_audioStat.reset();
     return changed;
   }
 
@@ -93,11 +95,21 @@ class RemotePeer {
     uint16_t senderClock;  // of the packet that showed the gap
   };
 
+  // Where a video packet stands in its stream.
+  struct VideoPlace {
+    uint16_t seq = 0;
+    uint32_t frameNumber = 0;
+    uint8_t framePackets = 0;  // 0 when it isn't known
+    uint8_t packetIndex = 0;
+  };
+
   bool isLive() const;
+  bool isAudioMuted() const;
   // Returns how long to wait before something lost is asked for again.
   uint16_t requestIntervalMs() const;
   bool isOutdatedAnswer(const AudioLinkPacket& packet) const;
   void switchVideoStream(int type);
+  uint32_t countOthersBefore(const VideoLinkPacket& packet);
   int screen(const StreamLinkPacket& packet, bool isResent);
 
   CallContext& m_context;
@@ -110,6 +122,7 @@ class RemotePeer {
   std::unique_ptr<VideoStream> m_videoStream;  // in live broadcasting, in place of the video history
   PeerReceiveStat<ReceiveStat> m_audioStat;
   PeerReceiveStat<ReceiveStat> m_videoStat;
+  VideoPlace m_newestVideo;
   std::unordered_map<uint16_t, DataStream> m_dataStreams;
 };
 

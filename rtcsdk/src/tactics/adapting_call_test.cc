@@ -6,6 +6,7 @@
 #include <set>
 
 #include "common/test_log.h"
+#include "network/network_monitor.h"
 #include "testing/clocked_call/clocked_call.h"
 
 namespace vocta::rtc::testing {
@@ -18,6 +19,7 @@ using ::testing::EndsWith;
 using ::testing::IsEmpty;
 using ::testing::MatchesRegex;
 using ::testing::Not;
+using ::testing::StartsWith;
 
 class AdaptingCallTest : public ::testing::Test {
  protected:
@@ -84,6 +86,51 @@ TEST_F(AdaptingCallTest, LossBothWaysBringsWorseGradesAndRepeatedFrames) {
   }
 }
 
+// A clean peer says nothing, so its silence has to do.
+TEST_F(AdaptingCallTest, RepeatedFramesAndLongDelaysEndWithTheirReason) {
+  ann.context->networkMonitor().update({.localIpv4 = "127.0.0.1", .type = kNetwork2G});
+  joinBoth();
+  world.servers.setConditions({.lossPercent = 25}, Way::kToRelay);
+  world.run(80'000);
+  for (const ClockedClient* client : {&ann, &bob}) {
+    ASSERT_THAT(client->media.codecSettings, Not(IsEmpty()));
+    EXPECT_GE(client->media.codecSettings.back().framesPerPacket, 6);
+    EXPECT_GE(client->media.codecSettings.back().minPlayoutDelayMs, 800);
+  }
+  world.servers.setConditions({}, Way::kToRelay);
+  world.run(150'000);
+  for (const ClockedClient* client : {&ann, &bob})
+    EXPECT_EQ(client->media.codecSettings.back().framesPerPacket, 4);
+  EXPECT_EQ(ann.media.codecSettings.back().minPlayoutDelayMs, 800);
+  EXPECT_EQ(bob.media.codecSettings.back().minPlayoutDelayMs, 100);
+  ann.context->networkMonitor().update({.localIpv4 = "127.0.0.1", .type = kNetworkWifi});
+  world.run(5000);
+  EXPECT_EQ(ann.media.codecSettings.back().minPlayoutDelayMs, 100);
+}
+
+TEST_F(AdaptingCallTest, AMutedUserIsNotGradedByWhatWasBefore) {
+  joinBoth();
+  world.servers.setConditions({.lossPercent = 40}, Way::kToRelay);
+  world.run(60'000);
+  EXPECT_THAT(gradesDuring(4000), Contains(MatchesRegex("network 0 [45] 1")));
+  ann.set(R"({"rtc.audio.mute_me": true})");
+  world.servers.setConditions({}, Way::kToRelay);
+  world.run(50'000);
+  EXPECT_THAT(gradesDuring(4000), Each(EndsWith(" 1 1")));
+}
+
+TEST_F(AdaptingCallTest, TwoPeersOnDifferentNetworksDoNotTakeTurns) {
+  ClockedClient& eve = world.addClient(3);
+  ann.context->networkMonitor().update({.localIpv4 = "127.0.0.1", .type = kNetwork2G});
+  joinBoth();
+  eve.join();
+  world.servers.setConditions({.lossPercent = 10}, Way::kToRelay);
+  world.run(60'000);
+  eve.media = {};
+  world.run(60'000);
+  EXPECT_LE(eve.media.codecSettings.size(), 2u);
+}
+
 class TwoDoorsTest : public AdaptingCallTest {
  protected:
   TwoDoorsTest() : AdaptingCallTest(2) {
@@ -145,6 +192,19 @@ TEST_F(TwoDoorsTest, ABadLinkGetsASecondAndIsClosedOnceThatIsGood) {
   ann.media = {};
   world.run(2000);
   EXPECT_GE(ann.media.audio.size(), 2000 / ClockedCall::kStepMs);
+}
+
+TEST_F(TwoDoorsTest, ASecondLinkStaysWhileTheWayUpIsBad) {
+  bob.set(R"({"rtc.netob": {"allowDualLink": false}})");
+  joinBoth();
+  world.run(1000);
+  for (int door : {0, 1}) world.servers.setConditions({.lossPercent = 55}, Way::kToRelay, door);
+  ASSERT_TRUE(isReportedWithin("open audio dual stream", 120));
+  world.run(60'000);
+  EXPECT_THAT(reportedTexts(), Not(Contains(StartsWith("close"))));
+  for (int door : {0, 1}) world.servers.setConditions({}, Way::kToRelay, door);
+  world.run(60'000);
+  EXPECT_EQ(ann.call().callManager()->getJoinedLinkCount(), 1u);
 }
 
 }  // namespace

@@ -28,6 +28,11 @@ bool isLossBad(const History<uint32_t>& losses, uint32_t limit, ptrdiff_t badSam
   return sum(losses.newest(kAveraged)) / kAveraged >= limit || recentAbove(losses, limit) >= badSamples;
 }
 
+bool isLossGood(const History<uint32_t>& losses, uint32_t limit) {
+  const auto isBelow = [limit](uint32_t loss) { return loss < limit; };
+  return std::ranges::count_if(losses.newest(kRecent), isBelow) >= kNearlyAll;
+}
+
 }  // namespace
 
 void LinkStats::addSample(uint32_t txLoss, uint32_t rxLoss, uint32_t rtt) {
@@ -65,10 +70,8 @@ uint32_t LinkStats::avgRtt() const { return weightedAverage(m_rtt); }
 bool LinkStats::isTxLossBad(uint32_t limit) const { return isLossBad(m_txLoss, limit, 5); }
 bool LinkStats::isRxLossBad(uint32_t limit) const { return isLossBad(m_rxLoss, limit, 4); }
 
-bool LinkStats::isRxLossGood(uint32_t limit) const {
-  const auto isBelow = [limit](uint32_t loss) { return loss < limit; };
-  return std::ranges::count_if(m_rxLoss.newest(kRecent), isBelow) >= kNearlyAll;
-}
+bool LinkStats::isTxLossGood(uint32_t limit) const { return isLossGood(m_txLoss, limit); }
+bool LinkStats::isRxLossGood(uint32_t limit) const { return isLossGood(m_rxLoss, limit); }
 
 bool LinkStats::bandwidthExceeds(uint32_t kbps) const {
   return recentAbove(m_bandwidthSamples, kbps) >= kNearlyAll;

@@ -65,6 +65,7 @@ class LinkStats {
   // limit.
   bool isTxLossBad(uint32_t limit) const;
   bool isRxLossBad(uint32_t limit) const;
+  bool isTxLossGood(uint32_t limit) const;
   bool isRxLossGood(uint32_t limit) const;
   // Returns whether seven of the last eight samples lie above `kbps`.
   bool bandwidthExceeds(uint32_t kbps) const;

@@ -6,6 +6,7 @@
 #include "common/errors.h"
 #include "common/log.h"
 #include "common/version.h"
+#include "network/network_info.h"
 
 namespace vocta::rtc::netob {
 namespace {
@@ -13,6 +14,7 @@ namespace {
 constexpr int32_t kDefaultBadLoss = 40;
 constexpr uint32_t kUnknownLoss = 101;
 constexpr int32_t kLeastPlayoutDelayMs = 100;
+constexpr uint64_t kTwoTicksMs = 4000;  // a peer that says nothing for so long has nothing to complain of
 
 std::optional<TacticsRule> firstRule(const RuleTable& table, const char* mode, auto matches) {
   const auto row = std::ranges::find_if(table, matches);
@@ -65,6 +67,7 @@ void NetObserver::onLinkQos(uint32_t linkId, const LinkQuality& quality) {
       link.avgRtt(), static_cast<unsigned>(link.txLoss().size()),
       static_cast<unsigned long long>(steadyMs()));
   updateDualLink(linkId);
+  reconsider();
 }
 
 // Returns the losses of the worst link that is still heard.
@@ -98,10 +101,8 @@ NetObserver::Grades NetObserver::ownGrades() const {
   return {lossToQuality(losses.up), lossToQuality(losses.down)};
 }
 
-// A peer that has said nothing for two ticks has nothing to complain of.
 NetObserver::Grades NetObserver::peerGrades(const AudioPeerStats& peer) const {
-  constexpr uint64_t kValidMs = 4000;
-  const Losses losses = peer.toldAtMs && steadyMs() - *peer.toldAtMs <= kValidMs ? peer.told : Losses();
+  const Losses losses = peer.toldAtMs && steadyMs() - *peer.toldAtMs <= kTwoTicksMs ? peer.told : Losses();
   return {lossToQuality(losses.up), lossToQuality(losses.down)};
 }
 
@@ -111,6 +112,7 @@ void NetObserver::onPeerAudioStat(const TacticsAudioStat& stat) {
   AudioPeerStats& peer = m_audioPeers[stat.uid];
   peer.told = {.up = stat.quality.uQos, .down = stat.quality.dQos};
   peer.toldAtMs = steadyMs();
+  peer.networkType = static_cast<int32_t>(stat.netType);
   if (stat.poorDevice && !std::exchange(m_peerPoorDevice, true)) {
     log(kLogInfo, "[tactics] peer uid:%u device", stat.uid);
     reportText("peer device for uid" + std::to_string(stat.uid));
@@ -121,17 +123,43 @@ void NetObserver::onPeerAudioStat(const TacticsAudioStat& stat) {
   // band after each hold.
   const uint32_t loss = std::max({stat.quality.PkLst, stat.quality.frameLst, ownLosses().up,
                                   static_cast<uint32_t>(peerDownQos(stat.uid)), m_currentRule.lost_3rd_min});
-  choose(loss, {.verdon = m_context.engineContext().appId(),
-                .version = kSdkVersion,
-                .local_net_type = networkTypeName(m_context.getNetworkType()),
-                .peer_net_type = networkTypeName(static_cast<int32_t>(stat.netType))});
+  choose(loss, describeCall());
 }
 
-// The rule in force stays for its time, unless the peer has changed its network or misses too many frames.
+// The rule in force stays for its time, unless it is for another network or the peer misses too many frames.
 bool NetObserver::isHeld(const TacticsAudioStat& stat) const {
-  const char* peerNetwork = networkTypeName(static_cast<int32_t>(stat.netType));
+  const char* peerNetwork = networkTypeName(slowestPeerNetwork());
   return steadyMs() < m_holdUntilMs && m_currentRule.peer_net_type.find(peerNetwork) != std::string::npos &&
          stat.quality.frameLst < m_currentRule.lost_3rd_max;
+}
+
+// When nobody complains any more, the rule goes back by one band after each hold. One for a network that this
+// client has left goes at once.
+void NetObserver::reconsider() {
+  if (!m_holdUntilMs) return;
+  const bool hasMoved = m_context.getNetworkType() != m_networkAtChoice;
+  if (!hasMoved && steadyMs() < m_holdUntilMs + kTwoTicksMs) return;
+  choose(std::max(ownLosses().up, m_currentRule.lost_3rd_min), describeCall());
+}
+
+TacticsRule NetObserver::describeCall() const {
+  return {.verdon = m_context.engineContext().appId(),
+          .version = kSdkVersion,
+          .local_net_type = networkTypeName(m_context.getNetworkType()),
+          .peer_net_type = networkTypeName(slowestPeerNetwork())};
+}
+
+// Returns the slowest network from which somebody complained lately: two peers on different ones would
+// otherwise take turns with their rules. Whoever has nothing to complain of might as well be on Wi-Fi.
+int32_t NetObserver::slowestPeerNetwork() const {
+  constexpr uint64_t kValidMs = 30'000;
+  const auto speed = [](int32_t type) { return isCellular(type) ? type : INT32_MAX; };
+  std::optional<int32_t> slowest;
+  for (const auto& [uid, peer] : m_audioPeers) {
+    if (!peer.toldAtMs || steadyMs() - *peer.toldAtMs > kValidMs) continue;
+    if (!slowest || speed(peer.networkType) < speed(*slowest)) slowest = peer.networkType;
+  }
+  return slowest.value_or(kNetworkWifi);
 }
 
 // A rule for this application and version comes before one for this application, and that before one for all.
@@ -145,6 +173,7 @@ void NetObserver::choose(uint32_t loss, TacticsRule query) {
   if (!rule) return;
   if (!rule->sendsLike(m_currentRule)) apply(*rule, loss);
   m_holdUntilMs = steadyMs() + rule->silence_duration * 1000;
+  m_networkAtChoice = m_context.getNetworkType();
   m_currentRule = std::move(*rule);
 }
 
@@ -200,8 +229,9 @@ bool NetObserver::canOpenDualLink() const {
 }
 
 bool NetObserver::canCloseDualLink(uint32_t linkId) const {
-  return m_linkStats.size() >= 2 &&
-         m_linkStats.at(linkId).isRxLossGood(static_cast<uint32_t>(m_config.goodDaulLink));
+  const LinkStats& link = m_linkStats.at(linkId);
+  const auto limit = static_cast<uint32_t>(m_config.goodDaulLink);
+  return m_linkStats.size() >= 2 && link.isRxLossGood(limit) && link.isTxLossGood(limit);
 }
 
 void NetObserver::openDualLink() {

@@ -8,7 +8,8 @@ namespace vocta::rtc::netob {
 // codec and how often each frame is repeated; in a call without video it opens a second link while the first
 // is bad.
 //
-// A member whose uplink is clean says nothing, so a clean call stays as it began.
+// A member whose uplink is clean says nothing, so a clean call stays as it began, and a rule that was chosen
+// in a bad time is taken back step by step.
 class NetObserver : public NetObserverBase {
  public:
   explicit NetObserver(CallContext& context);
@@ -33,6 +34,9 @@ class NetObserver : public NetObserverBase {
   void onPeerAudioStat(const TacticsAudioStat& stat) override;
   void onConstraintAdded() override { choose(0, {}); }
   bool isHeld(const TacticsAudioStat& stat) const;
+  void reconsider();
+  TacticsRule describeCall() const;
+  int32_t slowestPeerNetwork() const;
   void choose(uint32_t loss, TacticsRule query);
   std::optional<TacticsRule> matchRule(uint32_t loss, const TacticsRule& query) const;
   void apply(const TacticsRule& rule, uint32_t loss) const;
@@ -44,7 +48,8 @@ class NetObserver : public NetObserverBase {
   void openDualLink();
   void closeOtherLinks(uint32_t keptId);
 
-  uint64_t m_holdUntilMs = 0;
+  uint64_t m_holdUntilMs = 0;     // 0 before the first rule is chosen
+  int32_t m_networkAtChoice = 0;  // this client's
   bool m_dualLinkOn = false;
 };
 

@@ -45,6 +45,7 @@ class NetObserverBase : public INetObserver, public SlotOwner {
     AudioReception heard;  // since the last tick
     Losses told;           // of its own links
     std::optional<uint64_t> toldAtMs;
+    int32_t networkType = 0;  // as told
   };
 
   NetObserverBase(CallContext& context, int32_t defaultBadLoss);

@@ -180,6 +180,16 @@ TEST_F(LastmileTesterTest, SaysNothingOfASilentServer) {
   EXPECT_THAT(eventsWithin(6000), IsEmpty());
 }
 
+TEST_F(LastmileTesterTest, SpeaksAgainSoonAfterAnOutage) {
+  set(R"({"rtc.lastmile_test": true})");
+  eventsWithin(4000);
+  droppedOf4 = 4;
+  eventsWithin(60'000);
+  droppedOf4 = 0;
+  eventsWithin(2000);
+  EXPECT_THAT(eventsWithin(4000), ElementsAre("lastmile 1", "lastmile 1"));
+}
+
 TEST_F(LastmileTesterTest, ComesBackWithTheNetwork) {
   updateNetwork(kNetworkDisconnected);
   set(R"({"rtc.lastmile_test": true})");

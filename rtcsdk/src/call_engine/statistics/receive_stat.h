@@ -17,7 +17,7 @@ namespace vocta::rtc {
 
 // Turns the packets received on one stream into loss, jitter, delay and rate, over windows that close only
 // after a delay (the defer time), so that late packets still count. `Seq` numbers the packets and tells their
-// sender's clock in ms; both wrap.
+// sender's clock in ms; both wrap. After a long pause, in which they may have wrapped, all begins anew.
 template <class Seq>
 class BasicReceiveStat {
  public:
@@ -25,8 +25,12 @@ class BasicReceiveStat {
     assert(deferMs > kMinDeferMs && deferMs < kMaxDeferMs);
   }
 
-  void addPacket(Seq seq, Seq senderMs, uint64_t receiveMs, uint32_t payloadSize) {
+  // `othersBefore` is how many of the numbers that were left out before this packet belong to another stream.
+  void addPacket(Seq seq, Seq senderMs, uint64_t receiveMs, uint32_t payloadSize, uint32_t othersBefore = 0) {
+    if (m_started && receiveMs > m_latestMs + kLongPauseMs) reset();
+    m_latestMs = receiveMs;
     if (!m_started) {
+      othersBefore = 0;
       m_started = true;
       m_baseMs = receiveMs - 1;
       m_baseSeq = seq - 1;
@@ -43,7 +47,7 @@ class BasicReceiveStat {
           kMaxPackets);
       reset();
     } else if (const auto place = firstFrom(seq); place == m_bySeq.end() || place->seq != seq) {
-      m_bySeq.insert(place, {seq, senderMs, payloadSize, receiveMs});
+      m_bySeq.insert(place, {seq, senderMs, payloadSize, receiveMs, othersBefore});
       m_byTime.insert(std::ranges::upper_bound(m_byTime, receiveMs, {}, &Arrival::first), {receiveMs, seq});
     }
   }
@@ -103,6 +107,7 @@ class BasicReceiveStat {
   }
 
   void reset() {
+    if (!m_started) return;
     const Seq lowestSeq = m_bySeq.empty() ? m_baseSeq : m_bySeq.front().seq;
     log(kLogDebug, "[warn] Receive Stat is to reset. Before: %d %llu %u %u %u %u", m_started,
         longlong(m_baseMs), m_baseSeq, lowestSeq, unsigned(m_bySeq.size()), unsigned(m_byTime.size()));
@@ -116,6 +121,7 @@ class BasicReceiveStat {
   static constexpr uint32_t kMaxDeferMs = 10000;
   static constexpr uint32_t kMinDurationMs = 1000;
   static constexpr uint32_t kMaxDurationMs = 50000;
+  static constexpr uint32_t kLongPauseMs = 10000;
   static constexpr uint32_t kMaxPayloadSize = 1400;
   static constexpr uint32_t kHeaderSize = 28;
   static constexpr uint32_t kMaxPackets = 2499;
@@ -126,6 +132,7 @@ class BasicReceiveStat {
     Seq senderMs;
     uint32_t payloadSize;
     uint64_t receiveMs;
+    uint32_t othersBefore;
   };
 
   using Arrival = std::pair<uint64_t, Seq>;  // when, and which packet
@@ -181,11 +188,15 @@ class BasicReceiveStat {
                                uint64_t startMs, uint64_t endMs) {
     std::vector<int64_t> transits;
     uint64_t bytes = 0;
+    uint32_t others = 0;
     for (const Received& packet : packets) {
       const Seq sentAfterMs = packet.senderMs - packets.front().senderMs;
       transits.push_back(static_cast<int64_t>(packet.receiveMs) - static_cast<int64_t>(sentAfterMs));
       bytes += packet.payloadSize + kHeaderSize;
+      others += packet.othersBefore;
     }
+    // Where whole frames were overtaken, the others are an estimate.
+    expected = std::max(expected - std::min(others, expected), static_cast<uint32_t>(packets.size()));
     std::sort(transits.begin(), transits.end());
     const auto jitterAt = [&](double share) {
       const size_t index = std::min(static_cast<size_t>(share * transits.size()), transits.size() - 1);
@@ -220,8 +231,9 @@ class BasicReceiveStat {
 
   uint32_t m_deferMs;
   bool m_started = false;
-  uint64_t m_baseMs = 0;  // packets received before no longer count
-  Seq m_baseSeq = 0;      // the last of the window before
+  uint64_t m_latestMs = 0;  // when the last packet came
+  uint64_t m_baseMs = 0;    // packets received before no longer count
+  Seq m_baseSeq = 0;        // the last of the window before
   // Both are in order. Nearly every packet comes behind the last.
   std::vector<Received> m_bySeq;
   std::vector<Arrival> m_byTime;

@@ -56,6 +56,20 @@ TEST(ReceiveStatTest, TooShortAWindowGivesNothing) {
   EXPECT_FALSE(stat.calculate(20000, 1000));
 }
 
+// Numbers and clocks have wrapped in the meantime.
+TEST(ReceiveStatTest, BeginsAnewAfterALongPause) {
+  ReceiveStat stat(kDeferMs);
+  receive(stat, 1, 5, never, inTime);
+  uint64_t nowMs = 10'000 + 3 * 65'536;
+  for (uint16_t seq = 30'000; seq < 30'100; ++seq, nowMs += 20) {
+    stat.addPacket(seq, static_cast<uint16_t>(nowMs), nowMs, 100);
+  }
+  const auto result = stat.calculate(nowMs + kDeferMs, 1000);
+  ASSERT_TRUE(result);
+  EXPECT_EQ(result->loss, 0);
+  EXPECT_EQ(result->jitter100, 0);
+}
+
 TEST(SeqHistoryTest, NamesWhatAShortGapLeavesOut) {
   SeqHistory history;
   EXPECT_FALSE(history.insert(10, 100));

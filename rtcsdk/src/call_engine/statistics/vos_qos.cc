@@ -51,6 +51,11 @@ void QualityLevelTracker::update(NetworkQuality grade, int lossPercent) {
   timeMs = steadyMs();
 }
 
+int QualityLevelTracker::recentLoss() const {
+  constexpr uint64_t kValidMs = 20'000;
+  return steadyMs() - timeMs <= kValidMs ? value : 0;
+}
+
 void VosQos::reset() { *this = VosQos(m_linkId); }
 
 void VosQos::onRtt(uint16_t rttMs) {
@@ -85,8 +90,13 @@ LinkQuality VosQos::calculate(const VosPing1Response& report) {
   grade(m_video, report.video);
   log(kLogDebug, "calc a+v vos qos: -------");
   grade(m_all, all);
-  return {m_rttMs,          m_all.tx.value,   m_all.rx.value,  m_audio.tx.value,
-          m_audio.rx.value, m_video.tx.value, m_video.rx.value};
+  return {m_rttMs,
+          m_all.tx.recentLoss(),
+          m_all.rx.recentLoss(),
+          m_audio.tx.recentLoss(),
+          m_audio.rx.recentLoss(),
+          m_video.tx.recentLoss(),
+          m_video.rx.recentLoss()};
 }
 
 void VosQos::grade(Stream& stream, const LinkPacketCounts& totals) {

@@ -16,6 +16,9 @@ NetworkQuality qualityOfLoss(int lossPercent);
 struct QualityLevelTracker {
   void reset() { *this = {}; }
   void update(NetworkQuality grade, int lossPercent);
+  // Returns 0 when there was no grade lately: whoever is muted sends too little for one, and the line may
+  // have changed since.
+  int recentLoss() const;
 
   int count = 0;
   int level = kQualityUnknown;

@@ -10,20 +10,24 @@ namespace vocta::rtc {
 BitrateAdjuster::BitrateAdjuster(CallContext& context) : m_context(context) {
   VideoSettings profile;
   if (context.getVideoProfile(profile)) m_maxKbps = m_currentKbps = profile.bitrateKbps;
+  context.signals().videoProfileApplied.connect(
+      this, [this](const VideoSettings& applied) { m_maxKbps = m_currentKbps = applied.bitrateKbps; });
   context.signals().vosQualityGrade.connect(this, &BitrateAdjuster::onStreamStats);
 }
 
 void BitrateAdjuster::onStreamStats(int, const VosStreamStatList& stats) {
   constexpr int kGoodLoss = 4;
   constexpr int kBadLoss = 15;
-  constexpr int kWorthwhileKbps = 20;
+  constexpr int kLeastKbps = 10;  // from less no tenth leads up again
+  // A tenth of a low rate is never as much as 20.
+  const int worthwhileKbps = m_currentKbps < 210 ? 0 : 20;
   if (stats.streams.empty()) return;
   const StreamStat& last = stats.streams.back();
   if (last.loss <= kGoodLoss) {
     if (m_currentKbps >= static_cast<int>(m_maxKbps * 0.95)) return;
     const int raised = static_cast<int>(std::min<int>(last.receivedKbps, m_currentKbps) * 1.1);
-    if (raised > m_currentKbps + kWorthwhileKbps) apply(raised);
-  } else if (last.loss >= kBadLoss) {
+    if (raised > m_currentKbps + worthwhileKbps) apply(raised);
+  } else if (last.loss >= kBadLoss && last.sustainableKbps >= kLeastKbps) {
     apply(static_cast<int>(std::min<int>(last.sustainableKbps, m_currentKbps) * 1.05));
   }
 }

@@ -300,13 +300,22 @@ TEST_F(LiveVideoTest, BitrateFollowsWhatTheServersReceive) {
     int bitrate;  // 0 stays
   };
   const Case cases[] = {
-      {0, 500, 500, 0}, {20, 0, 286, 300}, {10, 400, 100, 0},  {4, 290, 0, 0},
-      {4, 400, 0, 330}, {15, 0, 200, 210}, {15, 0, 1000, 220}, {5, 1000, 1000, 0},
+      {0, 500, 500, 0},  {20, 0, 286, 300}, {10, 400, 100, 0},  {4, 290, 0, 0},
+      {4, 400, 0, 330},  {15, 0, 200, 210}, {15, 0, 1000, 220}, {5, 1000, 1000, 0},
+      {15, 0, 100, 105}, {15, 0, 0, 0},     {4, 500, 0, 115},
   };
   for (const Case& each : cases) {
     EXPECT_EQ(told(each.loss, each.received, each.sustainable), each.bitrate) << int{each.loss};
   }
   call.signals().vosQualityGrade(0, {});
+
+  // However low it was, it rises to the profile's again.
+  EXPECT_EQ(told(15, 0, 10), 10);
+  for (int i = 0; i < 60; ++i) told(0, 1000, 0);
+  EXPECT_GE(told(20, 0, 1000), 475);
+  call.signals().videoProfileApplied({.bitrateKbps = 1000});
+  EXPECT_EQ(told(0, 1000, 0), 0);
+  EXPECT_EQ(told(20, 0, 800), 840);
 }
 
 }  // namespace
