@@ -68,6 +68,27 @@ TEST(CallTest, AReliableStreamOutlivesAnInterruption) {
   EXPECT_TRUE(bob.events.waitFor("message unheard"));
 }
 
+TEST(CallTest, TheFirstAndTheLastMessageReachTheRoomForWhichTheyAreMeant) {
+  LocalServers servers;
+  Party ann(servers), bob(servers), eve(servers);
+  bob.join(2);
+  ASSERT_TRUE(bob.events.waitFor("joined room 2"));
+  eve->joinChannel(nullptr, "next", nullptr, 3);
+  ASSERT_TRUE(eve.events.waitFor("joined next 3"));
+  servers.setConditions({.delayMs = 200}, Way::kFromDirectory);
+  ann.join(1);
+  int stream = 0;
+  ASSERT_EQ(ann->createDataStream(&stream, true, true), 0);
+  ann->sendStreamMessage(stream, "first", 5);
+  EXPECT_TRUE(bob.events.waitFor("message first"));
+  ann->sendStreamMessage(stream, "last", 4);
+  ann->leaveChannel();
+  ann->joinChannel(nullptr, "next", nullptr, 1);
+  EXPECT_TRUE(bob.events.waitFor("message last"));
+  ASSERT_TRUE(ann.events.waitFor("joined next 1"));
+  EXPECT_THAT(eve.events.takeAll(), ::testing::Each(::testing::Not(::testing::StartsWith("message"))));
+}
+
 TEST(CallTest, AStreamMadeAfterALeaveBelongsToTheNextCall) {
   LocalServers servers;
   Party ann(servers);

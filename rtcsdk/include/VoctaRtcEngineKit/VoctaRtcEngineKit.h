@@ -159,7 +159,7 @@ NS_ASSUME_NONNULL_BEGIN
                    info:(nullable NSString*)info
                     uid:(NSUInteger)uid
             joinSuccess:(nullable VoctaRtcJoinBlock)joinSuccessBlock;
-// The statistics come a third of a second later: the others are told first.
+// The statistics come up to half a second later: the others are told first.
 - (int)leaveChannel:(nullable VoctaRtcStatsBlock)leaveChannelBlock;
 // To be called after rtcEngineRequestChannelKey:.
 - (int)renewChannelKey:(NSString*)key;

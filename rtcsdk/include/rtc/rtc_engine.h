@@ -96,7 +96,7 @@ class IRtcEngine {
   // With uid 0 a server chooses one.
   virtual int joinChannel(const char* channelKey, const char* channelName, const char* info,
                           uint32_t uid) = 0;
-  // Leads to onLeaveChannel, a third of a second later: the others are told first.
+  // Leads to onLeaveChannel, up to half a second later: the others are told first.
   virtual int leaveChannel() = 0;
   // To be called after onRequestChannelKey.
   virtual int renewChannelKey(const char* channelKey) = 0;

@@ -23,6 +23,7 @@ constexpr int kDirectLinkMode = 3;
 constexpr uint32_t kStateMs = 3000;
 constexpr uint32_t kStreamSyncMs = 1000;
 constexpr uint64_t kAudienceGraceMs = 10000;
+constexpr auto kGoodByeInterval = std::chrono::milliseconds(80);
 
 template <class Companion>
 std::unique_ptr<Companion> create(const CallCompanions::Factory<Companion>& factory, CallContext& context) {
@@ -141,15 +142,15 @@ int CallManager::join(const JoinChannelCommand& request) {
 
 int CallManager::leave() {
   constexpr int kQuits = 4;
-  constexpr auto kQuitInterval = std::chrono::milliseconds(80);
   log(kLogInfo, "[cm] emit leave channel signal");
+  repeatLastStreamMessages();
   for (const DataStreamRegistry::StreamState& stream : m_context.engineContext().dataStreams().streams()) {
     sendStreamMessage(stream.id, stream.lastSequence + 1, {});
   }
   if (isAnnouncementAllowed()) {
     for (int i = 0; i < kQuits; ++i) {
       sendToPeers(PeerQuit(), true);
-      std::this_thread::sleep_for(kQuitInterval);
+      std::this_thread::sleep_for(kGoodByeInterval);
     }
     if (m_context.parameters().session.compatibleMode()) sendByCompatibleRelay(PeerQuit());
   }
@@ -206,6 +207,7 @@ int CallManager::requestClientRoleChange() {
 
 void CallManager::onLinkStateChanged(int, int code) {
   const bool wasConnected = m_context.isJoined();
+  const bool isFirst = !m_context.joinedMs();
   const bool isConnected =
       code == 0 || (m_vos && m_vos->hasJoinedLink()) || (m_directLink && m_directLink->isUsable());
   m_context.setJoined(isConnected);
@@ -219,6 +221,7 @@ void CallManager::onLinkStateChanged(int, int code) {
   }
   m_lastVideoStateReportMs = 0;
   m_connectionLostTimer.reset();
+  if (isFirst) sendEarlyStreamMessages();
   startStreamSync();
   if (m_stateTimer) return;
   m_stateTimer =
@@ -341,9 +344,32 @@ int CallManager::sendStreamMessage(uint16_t streamId, uint32_t sequence, const s
   packet.length = static_cast<uint32_t>(data.size());
   packet.payload = data;
   m_streamCache->onStreamPacket(packet);
-  if (m_directLink && m_directLink->sendStreamMessage(packet)) return 0;
-  m_vos->sendToAll([&](VosClient& link) { return link.sendStreamMessage(packet); });
+  sendStreamPacket(packet);
   return 0;
+}
+
+void CallManager::sendStreamPacket(const StreamLinkPacket& packet) {
+  if (m_directLink && m_directLink->sendStreamMessage(packet)) return;
+  m_vos->sendToAll([&](VosClient& link) { return link.sendStreamMessage(packet); });
+}
+
+// What was written while the call was being joined has reached nobody, and nobody knows to ask for it.
+void CallManager::sendEarlyStreamMessages() {
+  if (!m_streamCache) return;
+  for (const StreamLinkPacket& packet : m_streamCache->writtenSince(0))
+    sendStreamMessage(packet.streamId, packet.streamSeq, packet.payload);
+}
+
+// Once this user has left, nobody can ask for a message that was lost, or that the good-bye has overtaken.
+// Older ones were asked for after a synchronisation, and the answers have gone.
+void CallManager::repeatLastStreamMessages() {
+  constexpr int kRepeats = 2;
+  if (!m_streamCache || !m_context.isJoined()) return;
+  const std::vector<StreamLinkPacket> packets = m_streamCache->writtenSince(steadyMs() - 2 * kStreamSyncMs);
+  for (int i = 0; i < kRepeats && !packets.empty(); ++i) {
+    for (const StreamLinkPacket& packet : packets) sendStreamPacket(packet);
+    std::this_thread::sleep_for(kGoodByeInterval);
+  }
 }
 
 // The streams are synchronised from the first message on, and again after each interruption.

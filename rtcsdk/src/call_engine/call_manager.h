@@ -132,6 +132,9 @@ class CallManager : public ICallManager, public SlotOwner {
   void switchVideoCodec(uint8_t codec);
 
   void onStateTimer();
+  void sendStreamPacket(const StreamLinkPacket& packet);
+  void sendEarlyStreamMessages();
+  void repeatLastStreamMessages();
   void startStreamSync();
   void onStreamSyncTimer();
   void startConnectionLostTimer();

@@ -394,6 +394,42 @@ TEST_F(CallManagerTest, DataStreamsAreSynchronisedWhileThereIsALink) {
   EXPECT_EQ(sent.streamMessages.back().payload, "");
 }
 
+TEST_F(CallManagerTest, MessagesAreSaidAgainOnceTheCallIsJoinedAndBeforeTheGoodBye) {
+  const uint16_t stream = context->dataStreams().create(true, true);
+  const auto write = [&](const char* text) {
+    uint32_t sequence = 0;
+    context->dataStreams().admit(stream, 5, sequence);
+    manager().sendStreamMessage(stream, sequence, text);
+  };
+  const auto takeTexts = [&] {
+    std::vector<std::string> texts;
+    for (const StreamLinkPacket& packet : std::exchange(sent.streamMessages, {}))
+      texts.push_back(packet.payload);
+    return texts;
+  };
+  beginToJoin();
+  write("early");
+  run(6000);
+  sent = {};
+  manager().onLinkStateChanged(0, 0);
+  // Receivers take what was sent long before its neighbours for another stream's.
+  EXPECT_EQ(sent.streamMessages.at(0).sendTimeMs, static_cast<uint32_t>(steadyMs()));
+  EXPECT_THAT(takeTexts(), ElementsAre("early"));
+  manager().onLinkStateChanged(0, 106);
+  manager().onLinkStateChanged(0, 0);
+  EXPECT_THAT(takeTexts(), IsEmpty());
+
+  write("old");
+  run(2010);
+  write("last");
+  const uint32_t sendTimeMs = sent.streamMessages.back().sendTimeMs;
+  sent = {};
+  run(10);
+  call().leaveChannel();
+  EXPECT_EQ(sent.streamMessages.at(1).sendTimeMs, sendTimeMs);  // or it would count as new
+  EXPECT_THAT(takeTexts(), ElementsAre("last", "last", ""));
+}
+
 // --- The link
 
 TEST_F(CallManagerTest, AnInterruptedCallIsLostAfterAWhile) {

@@ -21,8 +21,7 @@ constexpr int kReportRetries = 3;
 
 RtcEngineController::RtcEngineController(RtcContext& context)
     : m_context(context),
-      m_commands(context.networkEngine().eventBase(), EventPriority::kApiCommand, m_dispatcher),
-      m_streamMessages(context.networkEngine().eventBase(), EventPriority::kStreamMessage, m_dispatcher) {
+      m_commands(context.networkEngine().eventBase(), EventPriority::kApiCommand, m_dispatcher) {
   handle(&RtcEngineController::onStartEngine);
   handle(&RtcEngineController::onStopEngine);
   handle(&RtcEngineController::onJoinChannel);

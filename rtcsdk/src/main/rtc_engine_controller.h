@@ -18,8 +18,6 @@ class RtcEngineController {
   RtcEngineController& operator=(const RtcEngineController&) = delete;
 
   ApiCommandQueue& commands() { return m_commands; }
-  // This queue is for stream messages alone: they wait until everything else is done.
-  ApiCommandQueue& streamMessages() { return m_streamMessages; }
 
  private:
   template <class Command>
@@ -52,7 +50,6 @@ class RtcEngineController {
   PacketDispatcher m_dispatcher;
   SlotOwner m_slots;
   ApiCommandQueue m_commands;
-  ApiCommandQueue m_streamMessages;
 };
 
 }  // namespace vocta::rtc

@@ -133,7 +133,7 @@ bool RtcEngine::start(const RtcEngineContextEx& settings) try {
   if (profile.isValid()) context->setChatEngineProfile(std::move(profile));
 
   auto controller = std::make_unique<RtcEngineController>(*context);
-  if (!controller->commands().canWake() || !controller->streamMessages().canWake()) return false;
+  if (!controller->commands().canWake()) return false;
 
   m_thread = std::thread([&loop = context->networkEngine()] {
     setThreadName("RtcEngineThread");
@@ -403,7 +403,7 @@ int RtcEngine::sendStreamMessage(int streamId, const char* data, size_t length) 
   command.data.assign(data, length);
   if (const int error = m_context->dataStreams().admit(command.streamId, length, command.sequence))
     return error;
-  return m_controller->streamMessages().post(command);
+  return post(command);
 }
 
 int RtcEngine::setParameters(const char* json) {

@@ -226,6 +226,23 @@ TEST_F(RtcEngineTest, SendsStreamMessagesDuringACall) {
   EXPECT_EQ(engine->createDataStream(&stream, false, false), -kErrorNoStreamLeft);
 }
 
+TEST_F(RtcEngineTest, AMessageGoesBeforeTheLeaveThatFollowsIt) {
+  testing::Sequence order;
+  start(withCallManager([&](MockCallManager& manager) {
+    // Both find the engine thread busy.
+    EXPECT_CALL(manager, join).WillOnce([&] {
+      int stream = 0;
+      engine->createDataStream(&stream, true, true);
+      EXPECT_EQ(engine->sendStreamMessage(stream, "last", 4), 0);
+      return engine->leaveChannel();
+    });
+    EXPECT_CALL(manager, sendStreamMessage(_, 1, "last")).InSequence(order);
+    EXPECT_CALL(manager, leave).InSequence(order);
+  }));
+  engine->joinChannel(nullptr, "demo", nullptr, 7);
+  application.waitFor("api rtc.api.leave_channel 0");
+}
+
 TEST_F(RtcEngineTest, VideoProfiles) {
   start();
   VideoProfileInfo info;

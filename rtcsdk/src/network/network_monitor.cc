@@ -99,10 +99,6 @@ bool NetworkMonitor::learnNat64Prefix(const std::string& address) {
   return true;
 }
 
-void NetworkMonitor::learnNat64PrefixOnce(const std::string& address) {
-  if (!getNat64Prefix()) learnNat64Prefix(address);
-}
-
 void NetworkMonitor::lookUpNat64Prefix() {
   // The resolver takes no second lookup of one owner.
   m_nat64Lookup.reset();

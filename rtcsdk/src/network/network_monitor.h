@@ -53,8 +53,6 @@ class NetworkMonitor {
   // Takes the prefix from an IPv6 address that the network made for an IPv4 host. Returns false for other
   // texts.
   bool learnNat64Prefix(const std::string& address);
-  // Does the same, but a known prefix stays.
-  void learnNat64PrefixOnce(const std::string& address);
 
   // The arguments are whether the IPv6-only state changed, the old type and the new type.
   Signal<bool, int32_t, int32_t> networkChanged;

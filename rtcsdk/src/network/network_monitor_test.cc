@@ -75,8 +75,6 @@ TEST_F(NetworkMonitorTest, LearnsTheNat64PrefixOfAnIpv6OnlyNetwork) {
   EXPECT_THAT(*NetworkMonitor::getNat64Prefix(),
               ElementsAre(0x20, 1, 0x0d, 0xb8, 0, 0x64, 0xff, 0x9b, 0, 1, 0, 2));
 
-  m_monitor.learnNat64PrefixOnce("64:ff9b::1.2.3.4");
-  EXPECT_EQ(NetworkMonitor::getNat64Prefix()->front(), 0x20);
   EXPECT_FALSE(m_monitor.learnNat64Prefix("1.2.3.4"));
 
   // The prefix belongs to the network, whatever address the host has there.

@@ -99,6 +99,7 @@ class PeerManagerTest : public testing::Test {
     StreamLinkPacket packet = from<StreamLinkPacket>(kPeer, 0);
     packet.streamId = streamId;
     packet.streamSeq = seq;
+    packet.sendTimeMs = static_cast<uint32_t>(steadyMs());
     packet.payload = text;
     return isResent ? peers->onStreamMessageResend(packet) : peers->onStreamMessage(packet);
   }
@@ -462,6 +463,18 @@ TEST_F(PeerManagerTest, TheEndOfAStreamBringsNobody) {
   EXPECT_THAT(heard(), IsEmpty());
 }
 
+TEST_F(PeerManagerTest, ALateCopyBeginsNoStreamAnew) {
+  join();
+  EXPECT_EQ(readMessage(1, "last"), 0);
+  EXPECT_EQ(readMessage(2, ""), 1);
+  EXPECT_EQ(readMessage(1, "last"), 1);
+  int losses = 0;
+  SlotOwner slots;
+  call().signals().streamMessageError.connect(&slots, [&](const StreamMessageError&) { ++losses; });
+  run(7000);
+  EXPECT_EQ(losses, 0);
+}
+
 TEST_F(PeerManagerTest, AsksAgainForMissingMessages) {
   join();
   call().session().channelId = 5;
@@ -497,6 +510,7 @@ TEST_F(PeerManagerTest, AsksAgainForMissingMessages) {
   EXPECT_EQ(readMessage(2, "two", true), 1);
   EXPECT_EQ(readMessage(3, ""), 1);
   EXPECT_THAT(context.takeEvents(), ElementsAre("stream message 7 1 two", "stream message 7 1 "));
+  run(10);
   EXPECT_EQ(readMessage(1, "another stream"), 0);
 }
 

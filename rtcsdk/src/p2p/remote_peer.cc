@@ -165,13 +165,12 @@ int RemotePeer::onPeerMessage(const PeerLinkPacket& packet) {
 
 // --- Data streams
 
-// A message without data ends its stream.
+// A message without data ends its stream. The stream stays known, or a late copy of its last message would
+// begin another one.
 int RemotePeer::onStreamMessage(const StreamLinkPacket& packet) {
   if (packet.payload.empty() && !m_dataStreams.contains(packet.streamId)) return 1;
   const int result = screen(packet, false);
-  if (!packet.payload.empty()) return result;
-  m_dataStreams.erase(packet.streamId);
-  return 1;
+  return packet.payload.empty() ? 1 : result;
 }
 
 int RemotePeer::onStreamMessageResend(const StreamLinkPacket& packet) { return screen(packet, true); }

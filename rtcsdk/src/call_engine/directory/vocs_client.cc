@@ -372,9 +372,6 @@ void VocsClient::onChannelAnswer(const Answer& answer, std::vector<VosEntry> ser
   const uint64_t now = steadyMs();
   const int elapsedMs = static_cast<int>(now - m_context.session().joinTimeMs);
   const auto serverTs = static_cast<unsigned long long>(answer.serverTs);
-  if (responder.address.family() == AF_INET6) {
-    m_context.engineContext().networkMonitor().learnNat64PrefixOnce(responder.address.addressText());
-  }
 
   VocsResult result;
   result.cid = answer.cid;

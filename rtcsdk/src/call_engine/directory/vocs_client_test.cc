@@ -167,6 +167,12 @@ TEST_F(VocsClientTest, AsksInTheFormOfTheNetwork) {
   advance(context->networkEngine(), 3000);
   EXPECT_THAT(questions,
               ElementsAre(VocsCreateChannelV6Request::kMessageUri, VocsVosListV6Request::kMessageUri));
+
+  // The address of a directory that has IPv6 itself tells nothing of the way to IPv4 servers.
+  VocsCreateChannelV6Response channel;
+  channel.servers = {{0, "\x0a\1\1\1", 4001, "a"}};
+  EXPECT_EQ(answer(channel), "0/1 0 : 10.1.1.1|4001|a");
+  EXPECT_EQ(NetworkMonitor::getNat64Prefix(), std::nullopt);
 }
 
 }  // namespace

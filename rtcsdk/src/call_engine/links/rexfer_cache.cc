@@ -28,4 +28,10 @@ const StreamLinkPacket* StreamRexferCache::find(uint16_t streamId, uint32_t seq)
   return stream == m_streams.end() ? nullptr : stream->second.find(seq);
 }
 
+std::vector<StreamLinkPacket> StreamRexferCache::writtenSince(uint64_t timeMs) const {
+  std::vector<StreamLinkPacket> packets;
+  for (const auto& [id, stream] : m_streams) stream.copySince(timeMs, packets);
+  return packets;
+}
+
 }  // namespace vocta::rtc

@@ -47,6 +47,13 @@ class SentPackets {
     return packet == m_packets.end() ? nullptr : &packet->second;
   }
 
+  // Adds copies of the packets that were made since then, by their number.
+  void copySince(uint64_t timeMs, std::vector<P>& packets) const {
+    for (const auto& [seq, packet] : m_packets) {
+      if (packet.createTimeMs >= timeMs) packets.push_back(packet);
+    }
+  }
+
  private:
   using Packets = std::map<Seq, P>;
 
@@ -103,6 +110,8 @@ class StreamRexferCache {
  public:
   int onStreamPacket(StreamLinkPacket& packet);
   const StreamLinkPacket* find(uint16_t streamId, uint32_t seq) const;
+  // Returns what was written since then, in the order of each stream.
+  std::vector<StreamLinkPacket> writtenSince(uint64_t timeMs) const;
 
  private:
   using Packets = SentPackets<StreamLinkPacket, uint32_t>;

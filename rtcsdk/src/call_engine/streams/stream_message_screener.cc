@@ -28,7 +28,7 @@ StreamMessageScreener::Verdict StreamMessageScreener::onDataPacket(const StreamL
   if (!m_lastSeq) resumeBefore(packet);
   if (m_lastSeq && (seq <= m_lastSeq || seq - m_lastSeq > kMaxLead)) return Verdict::kDone;
   forgetMissing(seq);
-  m_lastActivityMs = packet.receiveTimeMs;
+  m_lastActivityMs = packet.payload.empty() ? 0 : packet.receiveTimeMs;  // an ended stream may be silent
   m_seen[seq] = packet.receiveTimeMs;
 
   if (!m_lastSeq) {
@@ -55,9 +55,11 @@ StreamMessageScreener::Verdict StreamMessageScreener::onDataPacket(const StreamL
   return Verdict::kDone;
 }
 
-// A sender that crashed and came back counts from the beginning. A copy that is merely late was sent early.
+// A sender that crashed and came back counts from the beginning, perhaps on another device with another
+// clock. A copy that is merely late was sent a little earlier.
 bool StreamMessageScreener::isRestart(const StreamLinkPacket& packet) const {
-  return packet.streamSeq <= m_lastSeq && static_cast<int32_t>(packet.sendTimeMs - m_lastSendTimeMs) > 0;
+  const uint32_t earlierMs = m_lastSendTimeMs - packet.sendTimeMs;
+  return packet.streamSeq <= m_lastSeq && earlierMs > kGiveUpMs;
 }
 
 void StreamMessageScreener::beginAnew() {

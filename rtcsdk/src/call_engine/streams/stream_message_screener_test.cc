@@ -222,6 +222,14 @@ TEST_F(StreamMessageScreenerTest, ASenderThatStartsAgainIsHeardAtOnce) {
   senderMs += 2000;
   for (uint32_t seq : {1, 2, 4, 3}) receive(seq);
   EXPECT_EQ(heard, " 1 2 3 lost:1+1 5 1 2 3 4");
+
+  heard.clear();
+  senderMs -= 3000;  // copies that come late
+  for (uint32_t seq : {1, 4}) receive(seq);
+  EXPECT_EQ(heard, "");
+  senderMs -= 3'600'000;  // another device, which was switched on later
+  for (uint32_t seq : {1, 2}) receive(seq);
+  EXPECT_EQ(heard, " 1 2");
 }
 
 TEST_F(StreamMessageScreenerTest, AnEarlyEndDeliversWhatIsThere) {

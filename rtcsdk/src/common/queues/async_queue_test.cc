@@ -62,14 +62,14 @@ TEST_F(AsyncQueueTest, OneWakeUpEmptiesTheQueue) {
 TEST_F(AsyncQueueTest, UrgentQueuesGoFirst) {
   std::string order;
   const auto note = [&](char c) { order += c; };
-  async_queue<char> messages(loop(), EventPriority::kStreamMessage, note);
   async_queue<char> video(loop(), EventPriority::kVideoTask, note);
+  async_queue<char> audio(loop(), EventPriority::kAudioTask, note);
   async_queue<char> commands(loop(), EventPriority::kApiCommand, note);
-  messages.push('m');
   video.push('v');
+  audio.push('a');
   commands.push('c');
   event_base_loop(loop(), EVLOOP_NONBLOCK);
-  EXPECT_EQ(order, "cvm");
+  EXPECT_EQ(order, "cav");
 }
 
 TEST_F(AsyncQueueTest, TellsHowLongElementsWaited) {

@@ -8,8 +8,9 @@ struct event_base;
 
 namespace vocta::rtc {
 
-// The kinds of work on the engine thread's event loop, the most urgent first.
-enum class EventPriority { kApiCommand, kAudioTask, kVideoTask, kStreamMessage, kCount };
+// The kinds of work on the engine thread's event loop, the most urgent first. Sockets and timers have the
+// middle one of all priorities, which is that of video.
+enum class EventPriority { kApiCommand, kAudioTask, kVideoTask, kCount = 4 };
 
 // Wakes an event loop from any thread, through a socket pair that the loop watches. The loop must have its
 // priorities; when it runs already, it must have been made with libevent's thread support.

@@ -123,6 +123,7 @@ class P2pTransport : public IDirectLink, public SlotOwner {
 
   // --- Media (p2p_transport_media.cc)
   bool checkReady();
+  bool isPeerListening() const;
   void announceSwitch(bool isDirect);
   void sendToConnectedPeers(const Packet& message);
   void sendBuffer(std::span<const uint8_t> datagram);

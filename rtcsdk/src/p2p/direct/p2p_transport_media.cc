@@ -56,29 +56,33 @@ bool P2pTransport::sendVideoPacket(const VideoLinkPacket& packet) {
   return true;
 }
 
-// A peer that is quiet on the path may not know us yet, and then doesn't listen to us here. These messages
-// make us known, so the servers get them as well until it speaks.
-bool P2pTransport::sendPeerMessage(const PeerLinkPacket& packet) {
+// A peer that is quiet on the path may not know us yet, and then doesn't listen to us here.
+bool P2pTransport::isPeerListening() const {
   constexpr uint64_t kQuietMs = 10'000;
-  if (!checkReady()) return false;
-  sendToConnectedPeers(peerMessage(packet, m_context.session()));
   return m_attempt.lastMediaMs && steadyMs() - *m_attempt.lastMediaMs < kQuietMs;
 }
 
-bool P2pTransport::sendStreamMessage(const StreamLinkPacket& packet) {
+// These messages make us known, so the servers get them as well until the peer speaks.
+bool P2pTransport::sendPeerMessage(const PeerLinkPacket& packet) {
   if (!checkReady()) return false;
+  sendToConnectedPeers(peerMessage(packet, m_context.session()));
+  return isPeerListening();
+}
+
+bool P2pTransport::sendStreamMessage(const StreamLinkPacket& packet) {
+  if (!checkReady() || !isPeerListening()) return false;
   sendToConnectedPeers(streamMessage<VosStreamMessage>(packet, m_context.session()));
   return true;
 }
 
 bool P2pTransport::sendStreamSync(uint16_t streamId, uint32_t counter, uint32_t lastSeq) {
-  if (!checkReady()) return false;
+  if (!checkReady() || !isPeerListening()) return false;
   sendToConnectedPeers(streamSync(streamId, counter, lastSeq, m_context.session()));
   return true;
 }
 
 bool P2pTransport::sendStreamResendRequest(std::string_view packed) {
-  if (!checkReady()) return false;
+  if (!checkReady() || !isPeerListening()) return false;
   sendBuffer({reinterpret_cast<const uint8_t*>(packed.data()), packed.size()});
   return true;
 }
@@ -121,8 +125,7 @@ void P2pTransport::registerMediaHandlers() {
 bool P2pTransport::isConnectedPeer(uint32_t uid, const SocketAddress& address) const {
   const auto peer = m_attempt.connected.find(uid);
   IPeerManager* peers = m_context.peerManager();
-  return peer != m_attempt.connected.end() && peer->second.reachedAddress == address && peers &&
-         peers->hasPeer(uid);
+  return peer != m_attempt.connected.end() && peer->second.isAt(address) && peers && peers->hasPeer(uid);
 }
 
 void P2pTransport::onAudioPacket(const P2pAudioPacket& message, const Arrival& arrival) {

@@ -278,6 +278,26 @@ TEST_F(P2pTransportTest, MediaCountOnlyFromThePeerInItsOwnNameWhileItIsInTheCall
   say(peer, audio);
 }
 
+// Behind one router the two have two ways to each other, and each may settle on another.
+TEST_F(P2pTransportTest, MediaCountFromEachAddressOfThePeer) {
+  Actor otherWay;
+  open(otherWay, "127.0.0.1", 0);
+  IceStartStun twoWays = order();
+  twoWays.remoteAddresses.push_back(AddressEntry::fromSocketAddress(otherWay.socket.address));
+  say(server, twoWays);
+  say(peer, probe<PeerPong>("peer-2", 41));
+  EXPECT_CALL(*manager, onVideoPacket).Times(2);
+  for (const Actor* way : {&peer, &otherWay, &stranger}) say(*way, from<VosVideoPacket>(kPeer));
+}
+
+TEST_F(P2pTransportTest, DataStreamsStayOnTheServersUntilThePeerIsHeardHere) {
+  connect();
+  ASSERT_TRUE(path.isUsable());
+  EXPECT_FALSE(path.sendStreamMessage({}));
+  say(peer, from<VosPeerMessage>(kPeer));
+  EXPECT_TRUE(path.sendStreamMessage({}));
+}
+
 TEST_F(P2pTransportTest, VideoGoesInTheFormInWhichItCameAndTheSmallStreamNowhere) {
   VideoLinkPacket packet;
   packet.payload = "picture";

@@ -35,6 +35,12 @@ void PeerEntry::setReachedAddress(const SocketAddress& address) {
   ownAddress = sourceAddressTo(address);
 }
 
+// Behind one router the peer has two ways to us, and may have settled on another than we.
+bool PeerEntry::isAt(const SocketAddress& address) const {
+  const auto isSame = [&](const AddressEntry& named) { return named.toSocketAddress() == address; };
+  return reachedAddress == address || std::ranges::any_of(addresses, isSame);
+}
+
 bool PeerEntry::hasOtherWay() const {
   const SocketAddress source = sourceAddressTo(reachedAddress, ownAddress.port());
   return source.family() != AF_UNSPEC && source != ownAddress;

@@ -33,6 +33,8 @@ struct PeerEntry {
   DelayWindow delay;
 
   void setReachedAddress(const SocketAddress& address);
+  // Whether the peer may send from there.
+  bool isAt(const SocketAddress& address) const;
   // Whether our datagrams to it now leave from another address, which it doesn't know.
   bool hasOtherWay() const;
   // Fills in the text of the address at which the peer was reached. For a peer that was never reached, the
