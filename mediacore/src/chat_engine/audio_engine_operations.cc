@@ -77,10 +77,11 @@ int AudioEngineWrapper::startPlayoutFarendAudioFile(const char* file, int cycles
   return cycles == 0 ? 0 : m_voice->base->StartRenderFarendAudioFile(file, cycles, send, replace);
 }
 
-// --- Tests of the devices
+// --- Tests of the devices. Any call refuses them, also one without a microphone. Both directions may be
+// tested at once, so what the tests have set up stays until the next call.
 
 int AudioEngineWrapper::beginDeviceTest(bool playout) {
-  if (!m_voice || m_isCalling) return -1;
+  if (!m_voice || m_hasStreams) return -1;
   m_hasDeviceTest = true;
   return m_voice->base->InitHWTest(playout);
 }
@@ -90,9 +91,8 @@ int AudioEngineWrapper::startMicrophoneTest(int reportInterval) {
 }
 
 int AudioEngineWrapper::stopMicrophoneTest() {
-  if (!m_voice || m_isCalling) return -1;
+  if (!m_voice || m_hasStreams) return -1;
   m_voice->base->StopTestSend();
-  m_voice->base->TerminateTest();
   return 0;
 }
 
@@ -107,9 +107,8 @@ int AudioEngineWrapper::startDecodeRecording(const char* file, int rate) {
 int AudioEngineWrapper::stopDecodeRecording() { return stopPlayoutTest(true); }
 
 int AudioEngineWrapper::stopPlayoutTest(bool decoding) {
-  if (!m_voice || m_isCalling) return -1;
+  if (!m_voice || m_hasStreams) return -1;
   m_voice->base->StopTestPlayout(decoding);
-  m_voice->base->TerminateTest();
   return 0;
 }
 
@@ -123,10 +122,9 @@ int AudioEngineWrapper::startRecordIntro(const char* file, int sampleRate, int i
 }
 
 int AudioEngineWrapper::stopRecordIntro() {
-  if (!m_voice || m_isCalling) return -1;
+  if (!m_voice || m_hasStreams) return -1;
   m_voice->base->StopRecordIntro();
   m_voice->base->StopTestSend();
-  m_voice->base->TerminateTest();
   return 0;
 }
 

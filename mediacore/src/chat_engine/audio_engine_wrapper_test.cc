@@ -210,6 +210,8 @@ TEST_F(AudioEngineWrapperTest, ACallNeedsAMicrophone) {
   voice().device().recording_result = -1;
   EXPECT_EQ(engine->startCall(), -1);
   EXPECT_FALSE(engine->isCalling());
+  EXPECT_EQ(audio().startMicrophoneTest(200), -1);
+  EXPECT_EQ(audio().stopMicrophoneTest(), -1);
   EXPECT_TRUE(voice().device().playing);
   EXPECT_EQ(engine->stopCall(), -1);
   EXPECT_FALSE(voice().device().playing);
@@ -272,6 +274,25 @@ TEST_F(AudioEngineWrapperTest, ATestOfTheDevicesLeavesThemToTheCall) {
   EXPECT_EQ(audio().stopRecordIntro(), -1);
   speak();
   EXPECT_FALSE(packets.empty());
+}
+
+TEST_F(AudioEngineWrapperTest, TheEndOfOneDevicesTestLeavesTheOthers) {
+  init("");
+  const TestFile file("test.wav");
+  AudioFileWriterWave writer;
+  ASSERT_TRUE(writer.AudioFileOpen(file.path(), TestDevice::kSampleRateHz, 1));
+  writer.AudioFileWrite(Tone(440, 0).data());
+  writer.AudioFileClose();
+  const TestDevice& device = voice().device();
+  for (const bool endsPlayoutFirst : {true, false}) {
+    ASSERT_EQ(audio().startMicrophoneTest(200), 0);
+    ASSERT_EQ(audio().startSpeakerTest(file.path()), 0);
+    endsPlayoutFirst ? audio().stopSpeakerTest() : audio().stopMicrophoneTest();
+    EXPECT_EQ(device.playing, !endsPlayoutFirst);
+    EXPECT_EQ(device.recording, endsPlayoutFirst);
+    endsPlayoutFirst ? audio().stopMicrophoneTest() : audio().stopSpeakerTest();
+    EXPECT_FALSE(device.playing || device.recording);
+  }
 }
 
 TEST_F(AudioEngineWrapperTest, ARestartGoesBackToTheLastDevicesThatWorked) {

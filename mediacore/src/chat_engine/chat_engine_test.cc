@@ -77,10 +77,14 @@ TEST_F(ChatEngineTest, StartsVideoOnce) {
   }
   AudioEngineWrapper* const before = engine->getAudioEngine();
   ASSERT_EQ(engine->startCall(), 0);
+  before->setAudioOutputRouting(IAudioEngine::kRoutingSpeakerphone);
   EXPECT_EQ(engine->initVideo(), 0);
   EXPECT_NE(engine->getAudioEngine(), before);  // made anew for two microphones
   EXPECT_TRUE(engine->getAudioEngine()->isInited());
   EXPECT_TRUE(engine->isCalling());  // as before
+  bool separatesTalker = false;
+  voice()->audio_processing.GetNearendBssStatus(separatesTalker);
+  EXPECT_TRUE(separatesTalker);
   EXPECT_EQ(sendCodec(), "OPUS");
   EXPECT_EQ(engine->getVideoEngine(), video);
 
@@ -131,6 +135,36 @@ TEST(EntriesTest, KeepTheChosenDevice) {
   util::AutoPtr<util::IString> answer;
   ASSERT_EQ(engine->getParameter("che.audio.get_playback_device", nullptr, answer), 0);
   EXPECT_EQ(answer->c_str(), '"' + id + '"');
+  engine.reset();
+  simulated_audio::unplug(headset);
+  simulated_audio::unplug(builtIn);
+}
+
+TEST(EntriesTest, VolumesFollowTheDefaultDevice) {
+  const auto builtIn = simulated_audio::plugIn({.inputChannels = 1, .outputChannels = 2});
+  const auto headset = simulated_audio::plugIn({.inputChannels = 1, .outputChannels = 2});
+  util::AutoPtr<IChatEngine> engine(createChatEngine(nullptr));
+  ASSERT_EQ(engine->init(nullptr), 0);
+  for (const auto device : {headset, builtIn}) {
+    for (const auto& [scope, defaultDevice, key] :
+         {std::tuple{kAudioDevicePropertyScopeOutput, kAudioHardwarePropertyDefaultOutputDevice,
+                     "che.audio.output.volume"},
+          {kAudioDevicePropertyScopeInput, kAudioHardwarePropertyDefaultInputDevice,
+           "che.audio.input.volume"}}) {
+      simulated_audio::change(kAudioObjectSystemObject, {defaultDevice, kAudioObjectPropertyScopeGlobal, 0},
+                              device);
+      simulated_audio::change(device, {kAudioDevicePropertyVolumeScalar, scope, 0}, Float32{0.2f});
+      util::AutoPtr<util::IString> answer;
+      ASSERT_EQ(engine->getParameter(key, nullptr, answer), 0);
+      EXPECT_STREQ(answer->c_str(), "51") << key;
+      EXPECT_EQ(engine->setIntParameter(key, 255), 0);
+      ASSERT_EQ(engine->getParameter(key, nullptr, answer), 0);
+      EXPECT_STREQ(answer->c_str(), "255") << key;
+    }
+    // They do so after a test of the devices, too.
+    EXPECT_EQ(engine->setIntParameter("che.audio.test.start_recording_device", 200), 0);
+    EXPECT_EQ(engine->setBoolParameter("che.audio.test.stop_recording_device", true), 0);
+  }
   engine.reset();
   simulated_audio::unplug(headset);
   simulated_audio::unplug(builtIn);

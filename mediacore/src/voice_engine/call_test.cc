@@ -275,6 +275,15 @@ TEST_F(CallRecordingTest, GoesOnWithoutTheMicrophone) {
   for (const double hz : {440, 700}) EXPECT_NEAR(ShareOfTone(Read(call), hz, 32000), 0.5, 0.1) << hz;
 }
 
+TEST_F(CallRecordingTest, OfTheNearEndGoesOnWithoutTheLoudspeaker) {
+  StartCall("OPUS");
+  const TestFile near_end("near.wav");
+  ASSERT_EQ(listener_->base.StartNearEndRecording(near_end.path()), 0);
+  for (int i = 0; i < 200; ++i) listener_.device().Capture(Tone(1000, i));
+  listener_->base.StopNearEndRecording();
+  EXPECT_GT(Read(near_end).size(), 180u * 320);
+}
+
 // An application that brings a tone in place of the microphone and listens for it at the loudspeaker.
 class ToneApplication final : public vocta::media::IAudioFrameObserver {
  public:

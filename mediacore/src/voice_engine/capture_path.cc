@@ -149,6 +149,10 @@ bool CapturePath::ConvertToCodec() {
 uint32_t CapturePath::ProcessNearEnd(const CapturedBlock& block) {
   AudioProcessing& processing = *shared_.near_end;
   GainControl& gain_control = processing.gain_control();
+  if (shared_.microphone_changed.exchange(false)) {  // the last one's level says nothing about this one's
+    gain_ = {};
+    processing.ForgetMicrophone();
+  }
   uint32_t maximum_level = 0;
   const bool is_steered =
       gain_control.mode() == kAgcAdaptiveAnalog && shared_.device->MaxMicrophoneVolume(&maximum_level) == 0;

@@ -50,7 +50,7 @@ TEST(MicrophoneGainTest, LeavesTheDeviceAloneUnlessItSteers) {
   EXPECT_EQ(gain.ToDevice(240), 0u);
 }
 
-// Wants the microphone louder and hears it howl.
+// Wants the microphone at another level and hears it howl.
 class WatchfulProcessing final : public AudioProcessingImpl {
  public:
   WatchfulProcessing() : AudioProcessingImpl(0) { Initialize(); }
@@ -71,9 +71,11 @@ class WatchfulProcessing final : public AudioProcessingImpl {
 
   GainControl& gain_control() override { return gain; }
   ExceptionDetection& exception_detection() override { return howling; }
+  void ForgetMicrophone() override { ++microphones; }
 
   Gain gain{*this};
   Howling howling{*this};
+  int microphones = 0;
 };
 
 class Observer : public AudioEngineObserver {
@@ -131,6 +133,28 @@ TEST_F(CapturePathTest, SteersTheMicrophone) {
   ASSERT_EQ(engine_->shared.coding->InitializeSender(), 0);
   EXPECT_TRUE(Capture(Tone(440, 2)).empty());
   EXPECT_EQ(engine_.device().WantedMicrophoneVolume(), 0u);
+}
+
+TEST_F(CapturePathTest, AnotherMicrophoneBeginsWithAFreshLevelControl) {
+  const auto expect = [&](int microphones, int level) {
+    processing_->gain.wanted = -1;
+    Capture(Tone(440, 0));
+    EXPECT_EQ(processing_->microphones, microphones);
+    EXPECT_EQ(processing_->gain.stream_analog_level(), level);
+    processing_->gain.wanted = 20;
+    Capture(Tone(440, 1));  // the microphone stays at 50 of 100
+  };
+  engine_->base.StartSend();
+  expect(1, 128);
+  engine_->base.StopSend();
+  engine_->base.StartSend();
+  expect(1, 20);
+  engine_->hardware.SetRecordingDevice(3, kStereoBoth, false);
+  expect(2, 128);
+  engine_->base.StopSend();
+  engine_->hardware.SetRecordingDevice(4, kStereoBoth, false);
+  engine_->base.StartSend();
+  expect(3, 128);
 }
 
 TEST_F(CapturePathTest, WarnsOnceWhenHowlingBegins) {

@@ -58,6 +58,12 @@ int SharedData::set_audio_device_layer(AudioDeviceModule::AudioLayer layer) {
   return 0;
 }
 
+void SharedData::NoteMicrophone() {
+  char name[AudioDeviceModule::kMaxDeviceNameSize] = "";
+  device->CurrentRecordingDevice(name);
+  if (std::exchange(microphone_, name) != name) microphone_changed = true;
+}
+
 bool SharedData::RequireInit(const char* operation) {
   if (statistics.Initialized()) return true;
   Fail(kNotInitialized, operation);

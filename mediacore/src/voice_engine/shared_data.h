@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -55,6 +56,9 @@ class SharedData {
   // Replaces the device module. May only be called while nothing uses it; on failure the old one stays.
   int set_audio_device_layer(AudioDeviceModule::AudioLayer layer);
 
+  // To be called before a recording begins: sets `microphone_changed` when the microphone is another one.
+  void NoteMicrophone();
+
   // Returns false, with the error recorded, before ChEBase::Init. `operation` is its text.
   bool RequireInit(const char* operation);
   // Records the error and returns -1.
@@ -89,6 +93,10 @@ class SharedData {
   // With these, starting leaves the device alone: sound comes or goes in another way.
   bool external_recording = false;
   bool external_playout = false;
+  std::atomic<bool> microphone_changed = false;  // until the capture path has seen it
+
+ private:
+  std::string microphone_;  // the name of the one that was recorded last
 };
 
 // The part of each interface that is the same.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <memory>
@@ -58,6 +59,10 @@ class TestDevice final : public AudioDeviceDummy {
   }
   int32_t SetPlayoutDevice(const char* id) override { return Choose(id, playout_device); }
   int32_t SetRecordingDevice(const char* id) override { return Choose(id, recording_device); }
+  int32_t CurrentRecordingDevice(char* name) override {
+    std::snprintf(name, AudioDeviceModule::kMaxDeviceNameSize, "%d", recording_device);
+    return 0;
+  }
   int32_t InitPlayout() override { return 0; }
   int32_t InitRecording() override { return 0; }
   int32_t StartPlayout() override {

@@ -70,7 +70,8 @@ class AudioBuffer {
   };
 
   bool has_bands() const { return frame_length_ > kBandLength; }
-  Samples Band(int channel, int band) { return channels_[channel].bands[band]; }
+  // A mono frame stands for every channel, here as in `data`.
+  Samples Band(int channel, int band) { return channels_[mono_frame_ != nullptr ? 0 : channel].bands[band]; }
 
   const int frame_length_;
   const int band_length_;

@@ -66,6 +66,8 @@ class AudioProcessing : public Module {
   virtual void enable_voice_activity_detection(bool enable) = 0;
   // Pauses the level manager.
   virtual void set_output_will_be_muted(bool muted) = 0;
+  // To be called for another microphone: the level manager begins anew, from the level that this one has.
+  virtual void ForgetMicrophone() = 0;
   virtual int SetTransientSuppressorStatus(bool enable) = 0;
   virtual bool GetTransientSuppressorStatus() const = 0;
 
@@ -78,8 +80,8 @@ class AudioProcessing : public Module {
 
   // --- What is played ---
 
-  // Takes the frame as the reference, and follows its number of channels. A mono frame is changed in place by
-  // the intelligibility enhancer or by the downlink compression.
+  // Takes the frame as the reference. From the first one in stereo on, a mono frame stands for both channels.
+  // The intelligibility enhancer and the downlink compression change a mono frame in place.
   virtual int AnalyzeReverseStream(AudioFrame* frame) = 0;
   // Turns down the loudspeaker of devices that are known to need it.
   virtual void ScaleReverseStream(AudioFrame* frame) = 0;

@@ -152,6 +152,11 @@ void AudioProcessingImpl::set_output_will_be_muted(bool muted) {
   if (level_manager_ != nullptr) level_manager_->SetCaptureMuted(muted);
 }
 
+void AudioProcessingImpl::ForgetMicrophone() {
+  std::scoped_lock hold(lock_);
+  if (level_manager_ != nullptr) level_manager_->ForgetMicrophone();
+}
+
 int AudioProcessingImpl::SetTransientSuppressorStatus(bool enable) {
   std::scoped_lock hold(lock_);
   if (enable && (transient_ == nullptr || pitch_ == nullptr)) InitializeTransientStages();

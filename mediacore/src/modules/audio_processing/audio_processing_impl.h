@@ -57,6 +57,7 @@ class AudioProcessingImpl : public ComponentHost {
   int delay_offset_ms() const override { return delay_offset_ms_; }
   void enable_voice_activity_detection(bool enable) override { level_manager_on_ = enable; }
   void set_output_will_be_muted(bool muted) override;
+  void ForgetMicrophone() override;
   int SetTransientSuppressorStatus(bool enable) override;
   bool GetTransientSuppressorStatus() const override;
   int PushAudioPacket(const int16_t* samples, int samples_per_channel, int channels, int sample_rate_hz,

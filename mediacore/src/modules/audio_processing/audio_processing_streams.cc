@@ -181,7 +181,9 @@ int AudioProcessingImpl::AnalyzeReverseStream(AudioFrame* frame) {
   // The capturing thread may have changed the rate since the caller asked for it.
   if (const int error = CheckFormat(frame, 1, 2)) return error;
   if (modes.counts_calls()) ++call_count_;
-  set_num_reverse_channels(frame->num_channels_);
+  // Each change starts all stages anew, and senders in mono and in stereo may take turns: after the first
+  // frame in stereo, mono stands for both channels.
+  if (frame->num_channels_ > reverse_channels_) set_num_reverse_channels(frame->num_channels_);
 
   AudioBuffer& audio = *render_buffer_;
   audio.DeinterleaveFrom(*frame);

@@ -159,6 +159,22 @@ TEST_F(AudioProcessingTest, TakesAnEchoThatNoDeviceReports) {
   }
 }
 
+TEST_F(AudioProcessingTest, GoesOnWhenStereoAndMonoTakeTurns) {
+  const Signal far = RecordedSpeech(0, 2, 32000);
+  const Signal echo = sounds::InRoom({.microphone_rate = 32000, .echo_loss_db = 10}, far, Signal(far.size()));
+  const Signal near = RecordedSpeech(1, 2, 32000);
+  const auto listener = AsInDefaultCall(), speaker = AsInDefaultCall();
+  std::vector<double> echo_db, voice_db;
+  for (const int channels : {2, 2, 2, 1, 2}) {
+    echo_db.push_back(GainDb(far, Capture(*listener, echo, far, channels)));
+    voice_db.push_back(GainDb(near, Capture(*speaker, near, Signal(near.size()), channels)));
+  }
+  for (const int i : {3, 4}) {
+    EXPECT_NEAR(echo_db[i], echo_db[2], 2) << i;
+    EXPECT_NEAR(voice_db[i], voice_db[2], 2) << i;
+  }
+}
+
 TEST_F(AudioProcessingTest, ABroadcasterAloneSendsNoEchoOfAPlayedFile) {
   vocta::profile::SetProfile(R"({"audioEngine": {"applicationMode": 1, "soloMode": true}})");
   apm = AsInDefaultCall();

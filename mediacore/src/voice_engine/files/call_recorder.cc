@@ -45,7 +45,7 @@ void CallRecorder::AddNearEnd(const AudioFrame& frame, bool includes_sent_file) 
   near_end_includes_sent_file_ = includes_sent_file;
   if (Records(kNearEnd)) near_end_.Add(frame);
   // Without a loudspeaker nobody else writes.
-  if (writers_[kCall] != nullptr && near_end_.IsAheadOf(far_end_)) Write();
+  if (near_end_.IsAheadOf(far_end_)) Write();
 }
 
 void CallRecorder::AddFarEnd(const AudioFrame& frame, const AudioFrame& without_sent_file) {

@@ -139,6 +139,7 @@ int ChEBaseImpl::StartSend() {
   AudioDeviceModule& device = *shared_.device;
   // Whoever started it stops it.
   if (device.Recording()) return 0;
+  shared_.NoteMicrophone();
   if (!shared_.external_recording &&
       (!CheckDevice(device.InitRecording(), "StartSend() failed to initialize recording") ||
        !CheckDevice(device.StartRecording(), "StartSend() failed to start recording"))) {

@@ -23,6 +23,18 @@ AudioDeviceModule& ChEHardwareImpl::Device(const char* operation) {
   return *shared_.device;
 }
 
+AudioDeviceModule& ChEHardwareImpl::Speaker(const char* operation) {
+  AudioDeviceModule& device = Device(operation);
+  device.InitSpeaker();
+  return device;
+}
+
+AudioDeviceModule& ChEHardwareImpl::Microphone(const char* operation) {
+  AudioDeviceModule& device = Device(operation);
+  device.InitMicrophone();
+  return device;
+}
+
 bool ChEHardwareImpl::Begin(const char* operation) {
   Device(operation);
   return shared_.RequireInit(operation);
@@ -135,6 +147,7 @@ int ChEHardwareImpl::SwitchRecordingDevice(StereoChannel channel, const Select& 
 
   if (!was_recording) return result;
   shared_.AddTrace(kTraceDebugInfo, "SetRecordingDevice() recording is now being restored...");
+  shared_.NoteMicrophone();
   if (device.InitRecording() != 0) {
     shared_.AddTrace(kTraceError, "SetRecordingDevice() failed to initialize recording");
     return -1;

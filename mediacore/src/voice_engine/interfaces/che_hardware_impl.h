@@ -32,16 +32,16 @@ class ChEHardwareImpl final : public EngineInterface<ChEHardware> {
     return Device("SetAudioExternalDevice").SetExternalDevice(enable);
   }
   int GetSpeakerVolume(unsigned& volume) override {
-    return Device("GetSpeakerVolume").SpeakerVolume(&volume);
+    return Speaker("GetSpeakerVolume").SpeakerVolume(&volume);
   }
   int GetMicrophoneVolume(unsigned& volume) override {
-    return Device("GetMicrophoneVolume").MicrophoneVolume(&volume);
+    return Microphone("GetMicrophoneVolume").MicrophoneVolume(&volume);
   }
   int SetSpeakerVolume(unsigned volume) override {
-    return Device("SetSpeakerVolume").SetSpeakerVolume(volume);
+    return Speaker("SetSpeakerVolume").SetSpeakerVolume(volume);
   }
   int SetMicrophoneVolume(unsigned volume) override {
-    return Device("SetMicrophoneVolume").SetMicrophoneVolume(volume);
+    return Microphone("SetMicrophoneVolume").SetMicrophoneVolume(volume);
   }
   int GetCPULoad(int& percent) override;
   int NotifyLoudspeakerStatus(bool enable) override;
@@ -67,6 +67,9 @@ class ChEHardwareImpl final : public EngineInterface<ChEHardware> {
 
   // Traces the call.
   AudioDeviceModule& Device(const char* operation);
+  // Both do that too, and see to it that the volume is the selected device's, unless another one still runs.
+  AudioDeviceModule& Speaker(const char* operation);
+  AudioDeviceModule& Microphone(const char* operation);
   // Traces the call too. Returns false, with the error recorded, before ChEBase::Init.
   bool Begin(const char* operation);
   int Unsupported(const char* operation, const char* message);

@@ -83,7 +83,6 @@ int32_t AudioDeviceMac::Init() {
   is_macbook_ =
       std::string_view(model).starts_with("MacBookPro") || std::string_view(model).starts_with("MacBookAir");
 
-  blocks_until_mic_level_ = 0;
   playout_.error = false;
   recording_.error = false;
   initialized_ = true;

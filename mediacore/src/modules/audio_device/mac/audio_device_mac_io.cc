@@ -212,7 +212,8 @@ uint32_t AudioDeviceMac::ReadMicLevel() {
   uint32_t level = 0;
   if (blocks_until_mic_level_ == 0) {
     blocks_until_mic_level_ = kBlocksPerMicLevel;
-    if (MicrophoneVolume(level) == 0) buffer_->SetCurrentMicLevel(level);
+    MicrophoneVolume(level);  // leaves 0 where there is none: the last microphone's says nothing here
+    buffer_->SetCurrentMicLevel(level);
   }
   --blocks_until_mic_level_;
   return level;

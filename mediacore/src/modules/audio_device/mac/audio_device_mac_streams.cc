@@ -80,6 +80,7 @@ int32_t AudioDeviceMac::InitRecording() {
   }
   capture_ring_.reset();
   capture_conversion_ = nullptr;
+  blocks_until_mic_level_ = 0;  // the last level may be another microphone's
   return OpenStream(recording_, kCaptureBufferMs) ? 0 : -1;
 }
 

@@ -108,6 +108,24 @@ TEST_F(EchoCancellerTest, BringsALateEchoIntoReachWhereverItMoves) {
   }
 }
 
+TEST_F(EchoCancellerTest, BringsTheEchoOfShortWordsIntoReach) {
+  Signal far = NoiseAt(-20, 7 * kRate);
+  for (size_t i = 0; i < far.size(); ++i) {
+    if (i / (kRate / 4) % 2 == 1) far[i] = 0;
+  }
+  Cancel(far, Delayed(far, 180 * kRate / 1000, 0.25));
+  EXPECT_NEAR(VrtcAec_get_report_delay(aec), 140, 4);
+}
+
+// Sounds that repeat themselves can mislead the estimate, which then stands still.
+TEST_F(EchoCancellerTest, CorrectsNoDelayInAPause) {
+  const Signal far = NoiseAt(-20, 3 * kRate);
+  Cancel(far, Delayed(far, 640, 0.25));
+  VrtcAec_ShiftDelayEstimate(core, -60);  // from 40 to 100 ms
+  Cancel(Signal(kRate), NoiseAt(-60, kRate));
+  EXPECT_EQ(VrtcAec_get_report_delay(aec), 0);
+}
+
 TEST_F(EchoCancellerTest, TakesNoOtherVoiceForALateEcho) {
   Cancel(RecordedSpeech(1, 20), RecordedSpeech(0, 20));
   EXPECT_EQ(VrtcAec_get_report_delay(aec), 0);

@@ -49,6 +49,7 @@ struct AecInstance : CoreStatus {
 
   int UpdateSkew(int raw_skew, int length);
   void CorrectDelay(int sound_card_delay_ms);
+  bool HearsFarEnd() const;
   int MeasureDelay(int sound_card_delay_ms);
   void EstimateDelay(int sound_card_delay_ms);
 
@@ -69,7 +70,7 @@ int AecInstance::UpdateSkew(int raw_skew, int length) {
 
 void AecInstance::CorrectDelay(int sound_card_delay_ms) {
   int added_ms = stream.correction.IsMeasurementDue() ? MeasureDelay(sound_card_delay_ms) : 0;
-  if (added_ms == 0 && stream.auto_delay) {
+  if (added_ms == 0 && stream.auto_delay && HearsFarEnd()) {
     int delay_ms = 0;
     const float match = VrtcAec_GetDelayAndMatch(core, &delay_ms);
     added_ms = stream.correction.BringIntoReach(delay_ms, match, VrtcAec_filter_attenuation_db(core));
@@ -77,6 +78,14 @@ void AecInstance::CorrectDelay(int sound_card_delay_ms) {
   if (added_ms == 0) return;
   stream.known_delay.Add(added_ms * 8 * stream.rate_factor);
   VrtcAec_ShiftDelayEstimate(core, added_ms);
+}
+
+// In a pause the estimate of the delay stands still, right or wrong, and there is no echo to be cancelled.
+bool AecInstance::HearsFarEnd() const {
+  constexpr float kSilenceDb = 30;
+  float levels_db[2];  // far and near
+  VrtcAec_GetInternalValue(core, levels_db);
+  return levels_db[0] > kSilenceDb;
 }
 
 int AecInstance::MeasureDelay(int sound_card_delay_ms) {

@@ -120,6 +120,14 @@ void AgcManagerDirect::SetCaptureMuted(bool muted) {
   muted_ = muted;
 }
 
+void AgcManagerDirect::ForgetMicrophone() {
+  frames_after_clipping_ = kClippedWaitFrames;
+  level_ = 0;
+  SetMaxLevel(kMaxLevel);
+  compression_target_ = kDefaultCompressionGain;
+  recheck_volume_ = true;
+}
+
 std::optional<int> AgcManagerDirect::ReadVolume(bool accepts_zero) {
   const int volume = volume_.GetMicVolume();
   if (volume == 0 && !accepts_zero) {

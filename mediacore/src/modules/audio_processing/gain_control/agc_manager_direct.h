@@ -28,6 +28,8 @@ class AgcManagerDirect {
   // Takes 10 ms of sound without echo and noise.
   void Process(std::span<const int16_t> audio, int sample_rate_hz);
   void SetCaptureMuted(bool muted);
+  // Begins anew for another microphone, but doesn't raise it as at the start.
+  void ForgetMicrophone();
   float voice_probability() const { return agc_->voice_probability(); }
 
  private:

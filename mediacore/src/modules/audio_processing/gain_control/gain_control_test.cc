@@ -139,6 +139,18 @@ TEST_F(AgcManagerTest, BacksOffWhenEitherChannelClips) {
   EXPECT_EQ(Hear(40), 240);
 }
 
+TEST_F(AgcManagerTest, WhatClippedInOneMicrophoneDoesNotLimitTheNext) {
+  Start(200);
+  const Signal clipped(160, INT16_MAX);
+  const int16_t* const channels[] = {clipped.data()};
+  manager.AnalyzePreProcess(channels, 1, 160);
+  EXPECT_EQ(Hear(40, 2), 240);
+  manager.ForgetMicrophone();
+  volume.SetMicVolume(230);
+  EXPECT_EQ(Hear(std::nullopt), 230);
+  EXPECT_EQ(Hear(40), 255);
+}
+
 TEST(AgcTest, MeasuresAVoiceAgainstTheTarget) {
   Agc agc;
   const Signal buzz = Buzz(2 * kRate);

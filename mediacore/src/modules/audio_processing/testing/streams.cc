@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "common_audio/audio_frame_operations.h"
 #include "common_audio/audio_util.h"
 #include "common_audio/signal_processing/signal_processing_library.h"
 #include "testing/instruments/wav_file.h"
@@ -73,14 +74,15 @@ AudioFrame FrameOf(std::span<const int16_t> samples, int rate, int channels) {
   return frame;
 }
 
-Signal Capture(AudioProcessing& apm, Signal captured, const Signal& played) {
+Signal Capture(AudioProcessing& apm, Signal captured, const Signal& played, int played_channels) {
   const int rate = apm.sample_rate_hz();
   const size_t length = rate / 100;
   AudioFrame frame = FrameOf(Signal(length), rate);
   for (size_t at = 0; at + length <= captured.size(); at += length) {
     if (!played.empty()) {
-      std::copy_n(&played[at], length, frame.data_);
-      if (apm.AnalyzeReverseStream(&frame) != 0) return {};
+      AudioFrame reference = FrameOf(std::span(played).subspan(at, length), rate);
+      if (played_channels == 2) AudioFrameOperations::MonoToStereo(&reference);
+      if (apm.AnalyzeReverseStream(&reference) != 0) return {};
     }
     std::copy_n(&captured[at], length, frame.data_);
     apm.set_stream_delay_ms(0);

@@ -39,9 +39,10 @@ inline double GainDb(const Signal& in, const Signal& out, size_t start = 0) {
 Signal InPieces(Signal signal, size_t length, const std::function<void(int16_t* piece, size_t at)>& process);
 
 AudioFrame FrameOf(std::span<const int16_t> samples, int rate, int channels = 1);
-// Captures one mono signal while the other is played, if there is one. The delay is reported as 0, and the
-// microphone follows the proposed level without getting louder. Returns an empty signal after an error.
-Signal Capture(AudioProcessing& apm, Signal captured, const Signal& played = {});
+// Captures one mono signal while the other is played, if there is one, on so many channels. The delay is
+// reported as 0, and the microphone follows the proposed level without getting louder. Returns an empty
+// signal after an error.
+Signal Capture(AudioProcessing& apm, Signal captured, const Signal& played = {}, int played_channels = 1);
 // The stages of a call without a device profile.
 std::unique_ptr<AudioProcessing> AsInDefaultCall(int rate = 32000);
 
