@@ -62,6 +62,7 @@ class AudioEngineWrapper final : public IAudioEngine,
     m_hasDualMic = other.m_hasDualMic;
     m_sendCodec = other.m_sendCodec.load();
     m_listensOnly = other.m_listensOnly;
+    m_isVideoOn = other.m_isVideoOn.load();
   }
 
   int registerTransport(IAudioTransport* transport) override;
@@ -92,6 +93,7 @@ class AudioEngineWrapper final : public IAudioEngine,
   int setClientRole(IChatEngine::MEDIA_ENGINE_ROLE_TYPE role);
   int queryGameSoundStatus(bool& required) override;
   int setAudioOutputRouting(AUDIO_OUTPUT_ROUTING routing) override;
+  AUDIO_OUTPUT_ROUTING outputRouting() const { return static_cast<AUDIO_OUTPUT_ROUTING>(m_routing.load()); }
   // Whether the sound comes out loud.
   int notifyAudioOutputRouting(int routing);
   enum ApmModule { kEchoCancellation = 1, kGainControl = 2, kNoiseSuppression = 3 };

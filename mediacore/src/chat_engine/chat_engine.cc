@@ -39,12 +39,12 @@ void ChatEngine::createAudioEngine() {
 
 int ChatEngine::initVideo() {
   if (!m_audioEngine || std::exchange(m_isVideoInitialized, true)) return -1;
+  m_audioEngine->setEnableVideoInAudio();
   if (get(profile::kBssOn)) replaceAudioEngine();
   if (m_factories.videoEngine) {
     m_videoEngine = m_factories.videoEngine(m_observer, m_audioEngine->getVoEVideoSync());
   }
   if (!m_videoEngine) return -2;
-  m_audioEngine->setEnableVideoInAudio();
   if (m_streaming) m_streaming->videoEngineWillStart();
   const int result = m_videoEngine->init();
   if (m_streaming) m_streaming->engineStarted();
@@ -59,7 +59,10 @@ void ChatEngine::replaceAudioEngine() {
   createAudioEngine();
   m_audioEngine->takeChoicesOf(*old);
   m_audioEngine->init();
-  if (wasInCall) m_audioEngine->startCall();
+  if (wasInCall) {
+    m_audioEngine->startCall();
+    m_audioEngine->setAudioOutputRouting(old->outputRouting());
+  }
   if (old->isMuted()) m_audioEngine->setMuteStatus(true);
 }
 

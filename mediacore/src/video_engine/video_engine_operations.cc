@@ -280,6 +280,7 @@ int VideoEngineImpl::EnableLocalViewMirror(bool enable) {
 int VideoEngineImpl::stopRemoteRender() {
   const auto hold = serialised();
   m_remote.stopAll();
+  m_reporter.endCall();
   return 0;
 }
 

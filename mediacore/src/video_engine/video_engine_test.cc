@@ -295,6 +295,17 @@ TEST_F(VideoEngineTest, ViewsChangeInACall) {
   EXPECT_FALSE(video()->isRemoteRendering());
 }
 
+TEST_F(VideoEngineTest, AUserCanBeHiddenBeforeComing) {
+  startCall();
+  video()->EnableRemoteVideo(8, false);
+  video().show(8);
+  video().users = {7, 8};
+  ASSERT_TRUE(seesMore(7, 10));
+  EXPECT_EQ(video().seen(8).frames, 0);
+  video()->EnableRemoteVideo(8, true);
+  EXPECT_TRUE(seesMore(8));
+}
+
 TEST_F(VideoEngineTest, WhoeverHasLeftLeavesAPictureOnlyInAView) {
   startCall();
   video().users = {7, 8};

@@ -164,6 +164,8 @@ void ChatEngineWrapper::onLinkJoined() {
   m_isSingleBroadcaster = !m_context.isLiveAudience();
   updateEngineMode(false);
   sendVideo(true);
+  // The others can't begin in the middle of a preview.
+  if (m_videoEngine) m_videoEngine->RequestEncodeKeyFrame();
   startCall();
   if (m_videoEngine && m_context.parameters().video.enabled()) startLocalVideo();
 }
@@ -208,6 +210,7 @@ void ChatEngineWrapper::startCall() {
 void ChatEngineWrapper::onLeaveChannel() {
   m_isInCall = false;
   endCall();
+  m_askedCodec = kNoVideoCodec;
   if (m_playsStream) startCall();
 }
 

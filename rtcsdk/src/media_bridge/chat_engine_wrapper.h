@@ -127,7 +127,8 @@ class ChatEngineWrapper final : public MediaEngineControl,
   int beginCapture();
   int stopVideo();
   int applyVideoProfile();
-  int setVideoCodecByName(const std::string& name);
+  int wantedCodec() const;
+  int useAskedCodec(int codec);
   int stopPeerRender(uint32_t uid);
   void onVideoCaptureChanged(bool enabled);
 
@@ -179,10 +180,10 @@ class ChatEngineWrapper final : public MediaEngineControl,
   bool m_sendsVideo = false;
   uint16_t m_videoSequence = 0;
   std::atomic<uint64_t> m_localVideoStartMs = 0;
-  int m_videoCodec = kNoVideoCodec;
-  std::string m_chosenCodec;   // "rtc.video.codec" as the video engine last heard of it
-  bool m_isInCall = false;     // from the first link on, also without a voice
-  bool m_playsStream = false;  // in a call or outside
+  int m_videoCodec = kNoVideoCodec;  // as the video engine was last told; without one it has its own
+  int m_askedCodec = kNoVideoCodec;  // by somebody in this call who has no other
+  bool m_isInCall = false;           // from the first link on, also without a voice
+  bool m_playsStream = false;        // in a call or outside
   bool m_isSingleBroadcaster = true;
   int m_lastEngineMode = kUnknownMode;
 };

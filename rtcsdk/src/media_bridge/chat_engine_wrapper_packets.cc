@@ -213,12 +213,11 @@ int ChatEngineWrapper::onAudioPacket(AudioLinkPacket& packet) {
 }
 
 int ChatEngineWrapper::onVideoPacket(VideoLinkPacket& packet) {
-  constexpr auto kEvp = media::IVideoEngine::kCodecEvp;
   if (!m_videoEngine) return 0;
-  // A user who receives evp answers in evp.
-  if (!packet.version && packet.codec == PacketInfo::kEvpVp8 && m_videoCodec != kEvp) {
-    if (!m_videoEngine->setCodec(kEvp)) m_videoCodec = kEvp;
-  }
+  // An old release that sends evp is answered in evp. A broadcast has standard RTP alone.
+  const bool asksForEvp = !packet.version && packet.codec == PacketInfo::kEvpVp8 &&
+                          engineMode() == media::IChatEngine::kRoleCommunication;
+  if (asksForEvp && m_askedCodec == kNoVideoCodec) useAskedCodec(media::IVideoEngine::kCodecEvp);
   packet.flags &= static_cast<uint8_t>(~VideoLinkPacket::kMark);
   if (!m_videoWorker && !packetProcessor()) {
     playVideo(packet);

@@ -535,6 +535,8 @@ TEST_F(VideoBridgeTest, TheCameraRunsWithTheCall) {
   call().signals().leaveChannel();
   EXPECT_TRUE(isCapturing);
   EXPECT_EQ(listener->sendVideoPacket(picture()), -3);
+  EXPECT_CALL(video, RequestEncodeKeyFrame());  // the others have nothing from before
+  call().signals().linkJoined(0);
 }
 
 TEST_F(VideoBridgeTest, VideoThatIsEnabledWhileJoiningDoesNotWaitForAServer) {
@@ -660,6 +662,41 @@ TEST_F(VideoBridgeTest, ACodecThatIsChosenDuringThePreviewIsUsed) {
   settings().video.codec.set("h264");
   join();
   EXPECT_FALSE(isCapturing);
+}
+
+// A web user has VP8 alone, and an old release evp. The media engine is kept from call to call.
+TEST_F(VideoBridgeTest, ACodecThatSomebodyAsksForCountsForTheCall) {
+  constexpr int kOwnChoice = -1;
+  int codec = kOwnChoice;
+  ON_CALL(video, setCodec(_)).WillByDefault(DoAll(SaveArg<0>(&codec), Return(0)));
+  ON_CALL(video, init()).WillByDefault([&] {
+    codec = kOwnChoice;
+    return 0;
+  });
+  VideoLinkPacket old;
+  old.codec = media::IVideoListener::PacketInfo::kEvpVp8;
+  settings().video.enabled.set(false);
+  JsonValue ignored;
+  call().getParameter("rtc.addref_media_engine", nullptr, ignored);
+
+  join();
+  bridge().setVideoSettings({.codec = media::IVideoEngine::kCodecVp8});
+  set(R"({"rtc.video.enabled": true})");
+  EXPECT_EQ(codec, media::IVideoEngine::kCodecVp8);
+  bridge().onVideoPacket(old);  // was on its way
+  EXPECT_EQ(codec, media::IVideoEngine::kCodecVp8);
+  call().leaveChannel();
+
+  join();
+  EXPECT_EQ(codec, kOwnChoice);
+  bridge().onVideoPacket(old);
+  EXPECT_EQ(codec, media::IVideoEngine::kCodecEvp);
+  call().leaveChannel();
+
+  settings().session.channelProfile.set(kChannelLiveBroadcasting);
+  join();
+  bridge().onVideoPacket(old);
+  EXPECT_EQ(codec, kOwnChoice) << "the audience of a broadcast has no evp";
 }
 
 TEST_F(VideoBridgeTest, TheEngineKnowsTheNetwork) {

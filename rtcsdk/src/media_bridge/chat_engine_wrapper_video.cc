@@ -33,7 +33,7 @@ int ChatEngineWrapper::initVideo() {
     return m_chatEngine ? -kErrorFailed : -kErrorNotInitialized;
   }
   m_videoEngine->setListener(this);
-  m_chosenCodec = m_context.parameters().video.codec();
+  m_videoCodec = wantedCodec();
   prepareCapture();  // a stored parameter may start the camera
   tellNetworkType();
   m_context.engineContext().parameterRegistry().replay(kParameterPrefix);
@@ -79,8 +79,7 @@ int ChatEngineWrapper::startLocalVideo() {
 }
 
 int ChatEngineWrapper::startCapture() {
-  const bool isRunning =
-      m_videoEngine->isCapturing() && m_chosenCodec == m_context.parameters().video.codec();
+  const bool isRunning = m_videoEngine->isCapturing() && m_videoCodec == wantedCodec();
   if (!m_context.parameters().video.capture()) {
     log(kLogInfo, "[che] local video capture is disabled");
     if (!isRunning) prepareCapture();  // the others' video comes by the codec's transport
@@ -101,16 +100,16 @@ int ChatEngineWrapper::startCapture() {
 }
 
 void ChatEngineWrapper::prepareCapture() {
-  const std::string codec = m_context.parameters().video.codec();
-  if (std::exchange(m_chosenCodec, codec) != codec) {
-    // The video engine begins anew: with its own codec, which an empty name asks for, and without what it
-    // knows of the users who received the former one.
+  const int codec = wantedCodec();
+  if (std::exchange(m_videoCodec, codec) != codec) {
+    // The video engine begins anew: with its own codec, and without what it knows of the users who received
+    // the former one.
     m_videoEngine->terminate();
     m_videoEngine->init();
   }
-  m_videoCodec = kNoVideoCodec;
   m_localVideoStartMs = steadyMs();
-  setVideoCodecByName(codec);
+  if (codec != kNoVideoCodec)
+    m_videoEngine->setCodec(static_cast<media::IVideoEngine::VideoCodecType>(codec));
   applyVideoProfile();
 }
 
@@ -144,7 +143,6 @@ int ChatEngineWrapper::stopVideo() {
   if (wasRunning) {
     m_context.engineContext().eventNotifier().onMediaEngineEvent(kEventVideoStopped, "video disabled");
   }
-  m_videoCodec = kNoVideoCodec;
   return 0;
 }
 
@@ -171,25 +169,30 @@ int ChatEngineWrapper::applyVideoProfile() {
   return error;
 }
 
-int ChatEngineWrapper::setVideoCodecByName(const std::string& name) {
-  if (name.empty()) return -kErrorInvalidArgument;
-  if (!m_videoEngine) return -kErrorNotInitialized;
+int ChatEngineWrapper::wantedCodec() const {
+  if (m_askedCodec != kNoVideoCodec) return m_askedCodec;
+  const std::string name = m_context.parameters().video.codec();
   const auto codec = std::find_if(std::begin(kVideoCodecs), std::end(kVideoCodecs),
                                   [&](const VideoCodec& each) { return each.name == name; });
-  return codec == std::end(kVideoCodecs) ? -kErrorInvalidArgument : m_videoEngine->setCodec(codec->type);
+  return codec == std::end(kVideoCodecs) ? kNoVideoCodec : codec->type;
+}
+
+// Counts for the rest of the call, also for video that is switched on later.
+int ChatEngineWrapper::useAskedCodec(int codec) {
+  m_askedCodec = codec;
+  if (!m_videoEngine) return -kErrorNotInitialized;
+  m_videoCodec = codec;
+  return m_videoEngine->setCodec(static_cast<media::IVideoEngine::VideoCodecType>(codec));
 }
 
 // Stops at the first setting that fails.
 int ChatEngineWrapper::setVideoSettings(const VideoSettings& settings) {
   if (!m_chatEngine) return -kErrorNotInitialized;
-  const bool needsVideoEngine =
-      settings.codec >= 0 || (settings.width > 0 && settings.height > 0) || settings.bitrateKbps > 0;
-  if (needsVideoEngine && !m_videoEngine) return -kErrorNotInitialized;
   if (settings.codec >= 0) {
-    const auto type = static_cast<media::IVideoEngine::VideoCodecType>(settings.codec);
-    if (const int error = m_videoEngine->setCodec(type)) return error;
-    m_videoCodec = settings.codec;
+    if (const int error = useAskedCodec(settings.codec)) return error;
   }
+  const bool needsVideoEngine = (settings.width > 0 && settings.height > 0) || settings.bitrateKbps > 0;
+  if (needsVideoEngine && !m_videoEngine) return -kErrorNotInitialized;
   if (settings.width > 0 && settings.height > 0) {
     if (const int error = m_videoEngine->setCodecResolution(settings.width, settings.height)) return error;
   }

@@ -252,6 +252,7 @@ void UserViews::updateRemoteRendering() {
 }
 
 void UserViews::EnableRemoteVideo(uint32_t uid, bool enable) {
+  if (!enable) gParticipantsManager.CreateUser(uid);  // a user who is still to come stays hidden, too
   if (gParticipantsManager.SetEnabled(uid, enable)) {
     return pipelineTrace(kTraceWarning, "%s participant %u not found enabled? %d rendering? %d", __func__,
                          uid, enable, m_isRemoteRendering);

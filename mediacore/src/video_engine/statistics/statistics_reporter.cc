@@ -12,8 +12,7 @@ using namespace VoctaRTC;
 
 namespace {
 
-// The log and the guard reckon with the usual interval.
-constexpr int kReportSeconds = 2;
+constexpr int kReportSeconds = 2;  // the usual interval
 constexpr int kToleratedExcessKbps = 500;
 
 }  // namespace
@@ -25,6 +24,11 @@ void StatisticsReporter::report(int64_t nowMs, PictureSize captureSize) {
   m_statistics.clear(nowMs);
   EncoderStats discarded;
   m_sendCoding.GetEncoderStatistics(&discarded);
+}
+
+void StatisticsReporter::endCall() {
+  m_lastReportMs = 0;
+  m_statistics.setBitrateInControl(true);
 }
 
 void StatisticsReporter::onLocalVideoSendStat(int64_t nowMs, int32_t intervalMs, PictureSize captureSize) {
@@ -87,7 +91,9 @@ void StatisticsReporter::logQos(const VideoStatistics::Report& report) {
 }
 
 void StatisticsReporter::guardBitrate(const VideoStatistics::Local& local) {
-  const int sentKbps = local.high.bytes / (kReportSeconds * 1000 / 8);
+  // A late report covers more than the usual interval. The next one covers less, in which a key frame alone
+  // would seem too much: it counts as a whole one.
+  const int sentKbps = local.high.bytes / (std::max(local.intervalMs, kReportSeconds * 1000) / 8);
   const bool isInControl = sentKbps <= local.targetKbps + kToleratedExcessKbps;
   if (!isInControl) {
     videoTrace(kTraceWarning, "%s: bit rate out of control: target=%d, actual=%d", "onLocalVideoSendStat",

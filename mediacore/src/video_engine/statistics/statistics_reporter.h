@@ -18,6 +18,8 @@ class StatisticsReporter {
 
   // The first call only begins an interval.
   void report(int64_t nowMs, PictureSize captureSize);
+  // Between two calls nothing counts: the next report is a first one again.
+  void endCall();
   // Writes the main figures to the trace so often; 0 for never.
   int SetVideoQosInterval(int seconds);
 

@@ -88,6 +88,17 @@ TEST_F(StatisticsTest, TheGuardTripsFarAboveTheTarget) {
     reporter.report(3000, {});
     EXPECT_EQ(m_statistics.isBitrateInControl(), isInControl) << bytes;
   }
+  const auto isInControlAfter = [&](int bytes, int64_t nowMs) {
+    m_statistics.onPacketSent(kLargeStream, bytes, 1);
+    reporter.report(nowMs, {});
+    return m_statistics.isBitrateInControl();
+  };
+  EXPECT_TRUE(isInControlAfter(250'000, 7000)) << "in four seconds";
+  EXPECT_TRUE(isInControlAfter(125'000, 7010)) << "a key frame between two reports that were late";
+  EXPECT_FALSE(isInControlAfter(1'000'000, 9010));
+  reporter.endCall();
+  EXPECT_TRUE(m_statistics.isBitrateInControl());
+  EXPECT_TRUE(isInControlAfter(1'000'000, 12'000)) << "what a preview encoded before the next call";
 }
 
 TEST_F(StatisticsTest, QualityIsBadAfterHalfASecondOfLowScores) {
@@ -117,6 +128,15 @@ TEST_F(StatisticsTest, TheLayoutChoosesStreams) {
   m_selector.setFewParties(false);
   m_selector.checkLayoutAndAssignStreams();
   EXPECT_THAT(takeSwitches(), IsEmpty());
+}
+
+TEST_F(StatisticsTest, TheLastOtherUserIsSeenLargeAgain) {
+  for (const uint32_t uid : {1, 2}) comeOnline(uid, {200, 200});
+  m_selector.checkLayoutAndAssignStreams();
+  takeSwitches();
+  gParticipantsManager.LockParameters(2)->lastVideoMs = 0;
+  for (int i = 0; i < 2; ++i) m_selector.remoteUserNetAnalyze({}, TickTime::Milliseconds());
+  EXPECT_THAT(takeSwitches(), ElementsAre(Pair(1, 0)));
 }
 
 TEST_F(StatisticsTest, BadReceptionOutranksTheLayoutFor42Seconds) {

@@ -60,6 +60,7 @@ std::optional<VideoStreamType> judge(Participant& user, bool isGood, bool hasOth
 
 void StreamSelector::checkLayoutAndAssignStreams() {
   const std::vector<uint32_t> users = gParticipantsManager.GetOnlineRemoteParticipantList();
+  m_usersInLayout = users.size();
   if (!g_tv_fec || (!m_fewParties && users.size() > kMaxUsersOfLayout)) return;
   for (const uint32_t uid : users) {
     const std::optional<VideoStreamType> stream = users.size() == 1 ? kLargeStream : streamByLayout(uid);
@@ -79,6 +80,9 @@ void StreamSelector::remoteUserNetAnalyze(std::span<const IVideoListener::Remote
     participant.UnlockParameters();
     if (stream) switchStream(record.uid, *stream, true);
   }
+  // When somebody's video has ended, the last user is seen large again.
+  if (gParticipantsManager.GetOnlineRemoteParticipantList().size() < m_usersInLayout)
+    checkLayoutAndAssignStreams();
 }
 
 int StreamSelector::switchStream(uint32_t uid, VideoStreamType type, bool fromNetOb) {

@@ -28,6 +28,7 @@ class StreamSelector {
  private:
   const VideoContext& m_context;
   std::atomic<bool> m_fewParties = true;
+  std::atomic<size_t> m_usersInLayout = 0;
 };
 
 }  // namespace vocta::media
