@@ -35,7 +35,7 @@ struct VideoCodecVP8 {
   bool error_concealment = false;
   bool automatic_resize = false;
   bool frame_dropping = false;
-  int32_t key_frame_interval = 0;  // frames; not in the mode of `g_tv_fec`
+  int32_t key_frame_interval = 0;  // frames
 
   bool operator==(const VideoCodecVP8&) const = default;
 };

@@ -1,9 +1,11 @@
 #include <atomic>
 #include <map>
+#include <mutex>
 #include <thread>
 
 #include "common_rtp/byte_order.h"
 #include "common_video/video_mode.h"
+#include "modules/video_coding/codecs/h264/parser/nal_unit.h"
 #include "profile/device_profile.h"
 #include "testing/pictures/footage.h"
 #include "video_engine/frame_observer.h"
@@ -167,6 +169,36 @@ TEST_F(VideoEngineTest, CodecsAndTransportsChangeInACall) {
   }
 }
 
+// Later builds send each H.264 unit as RFC 6184 has it.
+TEST_F(VideoEngineTest, H264OfLaterBuildsIsShown) {
+  constexpr size_t kHeaderSize = 12;
+  startCall();
+  ASSERT_EQ(video()->setCodec(kCodecH264), 0);
+  video().users.clear();
+  std::vector<uint8_t> frame;
+  uint16_t number = 0;
+  const auto sendAsLaterBuild = [&](LoopedVideo::Packet packet) {
+    const size_t extension = 4 + 4 * packet.bytes[kHeaderSize + 3];
+    frame.insert(frame.end(), packet.bytes.begin() + kHeaderSize + extension + 1, packet.bytes.end());
+    if (!(packet.bytes[1] & 0x80)) return;
+    std::span<const uint8_t> rest = frame;
+    for (auto unit = VoctaRTC::TakeNalUnit(rest); !unit.empty(); unit = VoctaRTC::TakeNalUnit(rest)) {
+      packet.bytes.resize(kHeaderSize);
+      packet.bytes[0] = 0x80;
+      packet.bytes[1] = rest.empty() ? 0xFF : 0x7F;
+      VoctaRTC::RtpUtility::AssignUWord16ToBuffer(&packet.bytes[2], ++number);
+      packet.bytes.insert(packet.bytes.end(), unit.begin(), unit.end());
+      packet.info.version = 10;
+      video()->receiveNetPacket(7, packet.record());
+    }
+    frame.clear();
+  };
+  EXPECT_TRUE(runUntil([&] {
+    for (LoopedVideo::Packet& packet : std::exchange(m_sent, {})) sendAsLaterBuild(std::move(packet));
+    return video().seen(7).frames >= 3;
+  }));
+}
+
 TEST_F(VideoEngineTest, OddSizesAreSentAsEvenOnes) {
   startCall();
   EXPECT_EQ(video()->setCodecResolution(241, 137), 0);
@@ -321,6 +353,27 @@ TEST_F(VideoEngineTest, WhoeverHasLeftLeavesAPictureOnlyInAView) {
   EXPECT_FALSE(hasPicture(7));
 }
 
+TEST_F(VideoEngineTest, AUserWhoComesBackIsSeenWithNewPicturesAlone) {
+  startCall();
+  std::mutex lock;
+  std::vector<int> seen;
+  video().show(7, {640, 360, [&](const OwnView::Shown& shown) {
+                     std::scoped_lock hold(lock);
+                     if (const auto number = ReadNumber(shown.picture)) seen.push_back(*number);
+                   }});
+  const auto seesThree = [&] {
+    std::scoped_lock hold(lock);
+    return seen.size() >= 3;
+  };
+  ASSERT_TRUE(runUntil(seesThree));
+  video()->stopRemoteVideo(7);
+  const int before = m_number;
+  seen.clear();
+  ASSERT_TRUE(runUntil(seesThree));
+  video()->terminate();
+  EXPECT_THAT(seen, Each(Gt(before)));
+}
+
 TEST_F(VideoEngineTest, SmallViewsAskForSmallStreams) {
   startCall();
   video().users = {7, 8};
@@ -407,9 +460,12 @@ TEST_F(VideoEngineTest, ChangesOfRoleKeepListenerAndViews) {
 }
 
 TEST_F(VideoEngineTest, RatesKeepTheirLimits) {
-  create(R"("maxBitRateSupported": 300000)");
-  video()->setMaxVideoBitrate(500'000);
-  EXPECT_THAT(video()->getUserParams(), EndsWith(" bpscfg 300000 fpscfg 15 sizecfg 640 x 360 \n"));
+  startCall(R"("maxBitRateSupported": 500000)");
+  EXPECT_THAT(video()->getUserParams(), HasSubstr(" bpscfg 400000 "));
+  for (const int unlimited : {600'000, 0}) {
+    video()->setMaxVideoBitrate(unlimited);
+    EXPECT_THAT(video()->getUserParams(), HasSubstr(" bpscfg 500000 "));
+  }
   EXPECT_EQ(video()->getSendTargetBitRate(), 200);
   for (const int delayMs : {199, 10001}) EXPECT_EQ(video()->setDefaultLiveVideoDelay(delayMs), -1);
   for (const int delayMs : {200, 10000}) EXPECT_EQ(video()->setDefaultLiveVideoDelay(delayMs), 0);

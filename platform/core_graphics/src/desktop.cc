@@ -51,6 +51,7 @@ Painter flat(uint32_t color) {
 
 void reset() {
   refuseCallbacks(false);
+  refusePixels(false);
   setDisplays({Display()});
   const LockedDesktop desktop;
   desktop->windows.clear();

@@ -1,3 +1,5 @@
+#include <atomic>
+
 #include "desktop.h"
 #include "platform/cf_object.h"
 #include "platform/living_objects.h"
@@ -15,6 +17,12 @@ struct CGImage final : platform::CFObject {
   platform::Living<platform::Kind::kImage> living;
 };
 
+namespace {
+
+std::atomic<bool> isRefusingPixels = false;
+
+}  // namespace
+
 size_t CGImageGetWidth(CGImageRef image) { return image->width; }
 size_t CGImageGetHeight(CGImageRef image) { return image->height; }
 size_t CGImageGetBitsPerComponent(CGImageRef image) { return image->bitsPerPixel / 4; }
@@ -22,10 +30,12 @@ size_t CGImageGetBitsPerPixel(CGImageRef image) { return image->bitsPerPixel; }
 size_t CGImageGetBytesPerRow(CGImageRef image) { return image->bytesPerRow; }
 CGDataProviderRef CGImageGetDataProvider(CGImageRef image) { return &image->provider; }
 CFDataRef CGDataProviderCopyData(CGDataProviderRef provider) {
-  return platform::Retained(provider->data).leak();
+  return isRefusingPixels ? nullptr : platform::Retained(provider->data).leak();
 }
 
 namespace simulated_desktop {
+
+void refusePixels(bool refuse) { isRefusingPixels = refuse; }
 
 CGImageRef createImage(const Canvas& canvas, int bitsPerPixel) {
   auto* image = new CGImage;

@@ -6,7 +6,9 @@
 #include <thread>
 
 #include "modules/desktop_capture/mac/opengl_screen_copier.h"
+#include "modules/desktop_capture/mac/system_cursor.h"
 #include "modules/desktop_capture/test_desktop.h"
+#include "modules/desktop_capture/window_capturer.h"
 
 namespace VoctaRTC {
 namespace {
@@ -134,6 +136,19 @@ TEST_F(Screen, BearsChangesFromAnotherThreadAndNoDisplayAtAll) {
   while (!done) EXPECT_NE(Capture(*capturer), nullptr);
   server.join();
   EXPECT_EQ(ColorAt(*Capture(*capturer), 58, 9), kRed);
+}
+
+TEST_F(Screen, BearsImagesWithoutPixels) {
+  openWindow({.id = 5, .bounds = {{0, 0}, {8, 8}}});
+  setCursor({.width = 8, .height = 8, .pixels = std::vector<uint8_t>(4 * 8 * 8)});
+  const auto screen = Started(ScreenCapturer::Create());
+  const auto window = Started(WindowCapturer::Create());
+  ASSERT_TRUE(window->SelectWindow(5));
+  ASSERT_TRUE(CurrentSystemCursor());
+  refusePixels(true);
+  EXPECT_NE(Capture(*screen), nullptr);
+  EXPECT_EQ(Capture(*window), nullptr);
+  EXPECT_FALSE(CurrentSystemCursor());
 }
 
 TEST_F(Screen, IsNotMadeWithoutCallbacksOrTheOldFunctions) {

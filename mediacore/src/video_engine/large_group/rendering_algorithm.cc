@@ -31,46 +31,26 @@ struct SizeLimit {
   int maxUsers;
   PictureSize size;
 };
-constexpr SizeLimit kSizeLimits[] = {
-    {1, {INT_MAX, INT_MAX}}, {2, {1280, 720}}, {6, {640, 360}}, {12, {320, 320}}, {INT_MAX, {240, 240}},
-};
-
-std::optional<PictureSize> adaptSize(int users, PictureSize current, PictureSize baseline) {
-  const PictureSize limit =
-      std::ranges::find_if(kSizeLimits, [&](const SizeLimit& row) { return users <= row.maxUsers; })->size;
-  if (current.Area() > limit.Area()) return limit;
-  if (baseline.Area() <= limit.Area() && baseline != current) return baseline;
-  return std::nullopt;
-}
-
-std::optional<int> adaptTo(int allowance, int current, int baseline) {
-  if (current > allowance) return allowance;
-  if (allowance >= baseline) return baseline;
-  return std::nullopt;
-}
+constexpr SizeLimit kSizeLimits[] = {{6, {640, 360}}, {12, {320, 320}}, {INT_MAX, {240, 240}}};
 
 int bitrateShare(int users, PictureSize size, int frameRate) {
   const int64_t share = size.Area() * frameRate * kTotalBitrate / kPixelRateOfTotalBitrate;
   return static_cast<int>(users * share >= kTotalBitrate ? kTotalBitrate / users : share);
 }
 
-}  // namespace
-
-RenderingAlgorithm::SendChanges RenderingAlgorithm::adaptSending(int onlineUsers, const SendSettings& current,
-                                                                 const SendSettings& baseline) {
-  SendChanges changes = {.size = adaptSize(onlineUsers, current.size, baseline.size)};
-  if (onlineUsers > 0) {
-    const int allowance = std::max(kMinFrameRate, kTotalFrameRate / onlineUsers);
-    changes.frameRate = adaptTo(allowance, current.frameRate, baseline.frameRate);
-  }
-  if (onlineUsers >= kMinOnlineUsers) {
-    const int share = bitrateShare(onlineUsers, baseline.size, changes.frameRate.value_or(current.frameRate));
-    changes.bitrate = adaptTo(share, current.bitrate, baseline.bitrate);
-  } else if (current.bitrate < baseline.bitrate) {
-    changes.bitrate = baseline.bitrate;
-  }
-  return changes;
+// `baseline` is what a few users get.
+SendSettings chooseSending(int onlineUsers, const SendSettings& baseline) {
+  if (onlineUsers < kMinOnlineUsers) return baseline;
+  const PictureSize largest = std::ranges::find_if(kSizeLimits, [&](const SizeLimit& row) {
+                                return onlineUsers <= row.maxUsers;
+                              })->size;
+  const int frameRate = std::min(baseline.frameRate, std::max(kMinFrameRate, kTotalFrameRate / onlineUsers));
+  return {.bitrate = std::min(baseline.bitrate, bitrateShare(onlineUsers, baseline.size, frameRate)),
+          .frameRate = frameRate,
+          .size = baseline.size.Area() <= largest.Area() ? baseline.size : largest};
 }
+
+}  // namespace
 
 // --- Reading
 
@@ -79,7 +59,6 @@ int RenderingAlgorithm::CollectVideoStatusData(VideoEngine* engine, int duration
   m_users.clear();
   m_onlineUsers = 0;
   m_current = {};
-  m_changes = {};
   m_durationMs = durationMs;
   chatEngineTrace(kTraceInfo, "[STREAMING] #########################################");
   chatEngineTrace(kTraceInfo, "[STREAMING] Duration: %d ms", durationMs);
@@ -133,17 +112,19 @@ bool RenderingAlgorithm::parseUser(const std::string& line) {
 // --- Deciding
 
 int RenderingAlgorithm::MakeDecision() {
-  if (m_onlineUsers < kMinOnlineUsers) return -1;
-  for (User& user : m_users) {
-    score(user);
-    chatEngineTrace(kTraceInfo, "[STREAMING] user %u score %f", user.uid, user.score);
+  const bool isLargeGroup = m_onlineUsers >= kMinOnlineUsers;
+  // What a small group sends is the application's choice, once it has got back what was lowered.
+  if (!isLargeGroup && !m_wasLarge) return -1;
+  m_wasLarge = isLargeGroup;
+  if (isLargeGroup) {
+    chooseStreams();
+  } else {
+    m_users.clear();  // they keep their streams
   }
-  chooseSignificantUsers();
   chatEngineTrace(kTraceInfo, "[STREAMING] original settings: %d x %d, bps %d fps %d", m_baseline.size.width,
                   m_baseline.size.height, m_baseline.bitrate, m_baseline.frameRate);
-  if (m_baseline.size.IsSet() && m_baseline.bitrate > 0 && m_baseline.frameRate > 0) {
-    m_changes = adaptSending(m_onlineUsers, m_current, m_baseline);
-  }
+  const bool isComplete = m_baseline.size.IsSet() && m_baseline.bitrate > 0 && m_baseline.frameRate > 0;
+  m_wanted = isComplete ? chooseSending(m_onlineUsers, m_baseline) : m_current;
   return 0;
 }
 
@@ -162,7 +143,11 @@ void RenderingAlgorithm::score(User& user) const {
   user.decision = User::kCandidate;
 }
 
-void RenderingAlgorithm::chooseSignificantUsers() {
+void RenderingAlgorithm::chooseStreams() {
+  for (User& user : m_users) {
+    score(user);
+    chatEngineTrace(kTraceInfo, "[STREAMING] user %u score %f", user.uid, user.score);
+  }
   const auto candidateScore = [](const User& user) {
     return user.decision == User::kCandidate ? user.score : -1;
   };
@@ -187,17 +172,17 @@ int RenderingAlgorithm::Execution(VideoEngine* engine) {
                     user.uid);
     engine->SetUserStream(user.uid, isLarge ? kLargeStream : kSmallStream);
   }
-  if (const auto size = m_changes.size) {
-    chatEngineTrace(kTraceInfo, "[STREAMING] set video resolution %d x %d", size->width, size->height);
-    engine->setCodecResolution(size->width, size->height);
+  if (const PictureSize size = m_wanted.size; size != m_current.size) {
+    chatEngineTrace(kTraceInfo, "[STREAMING] set video resolution %d x %d", size.width, size.height);
+    engine->setCodecResolution(size.width, size.height);
   }
-  if (const auto bitrate = m_changes.bitrate) {
-    chatEngineTrace(kTraceInfo, "[STREAMING] set video bitrate %d", *bitrate);
-    engine->setMaxVideoBitrate(*bitrate);
+  if (m_wanted.bitrate != m_current.bitrate) {
+    chatEngineTrace(kTraceInfo, "[STREAMING] set video bitrate %d", m_wanted.bitrate);
+    engine->setMaxVideoBitrate(m_wanted.bitrate);
   }
-  if (const auto frameRate = m_changes.frameRate) {
-    chatEngineTrace(kTraceInfo, "[STREAMING] set video fps %d", *frameRate);
-    engine->setCodecRates(0, *frameRate);
+  if (m_wanted.frameRate != m_current.frameRate) {
+    chatEngineTrace(kTraceInfo, "[STREAMING] set video fps %d", m_wanted.frameRate);
+    engine->setCodecRates(0, m_wanted.frameRate);
   }
   return 0;
 }

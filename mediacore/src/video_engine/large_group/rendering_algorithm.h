@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,14 +19,6 @@ class RenderingAlgorithm {
     int frameRate = 0;
     PictureSize size;
   };
-  struct SendChanges {
-    std::optional<int> bitrate;
-    std::optional<int> frameRate;
-    std::optional<PictureSize> size;
-  };
-
-  // `baseline` is what would be sent to few users.
-  static SendChanges adaptSending(int onlineUsers, const SendSettings& current, const SendSettings& baseline);
 
   int CollectVideoStatusData(VideoEngine* engine, int durationMs);
   int MakeDecision();
@@ -48,14 +39,15 @@ class RenderingAlgorithm {
   bool parse(const std::string& text);
   bool parseUser(const std::string& line);
   void score(User& user) const;
-  void chooseSignificantUsers();
+  void chooseStreams();
 
   std::vector<User> m_users;  // the remote ones
   int m_onlineUsers = 0;
   int m_durationMs = 0;
   SendSettings m_current;
   SendSettings m_baseline;  // of the first cycle
-  SendChanges m_changes;
+  SendSettings m_wanted;
+  bool m_wasLarge = false;  // the group, in the last cycle
 };
 
 }  // namespace vocta::media

@@ -41,16 +41,24 @@ class RenderingAlgorithmTest : public LoopedVideoTest {
   RenderingAlgorithm m_algorithm;
 };
 
-TEST_F(RenderingAlgorithmTest, SendsLessToMoreUsers) {
+TEST_F(RenderingAlgorithmTest, SendsLessToMoreUsersAndMoreToFewer) {
+  video()->setCodecResolution(1280, 720);
   const std::pair<uint32_t, const char*> steps[] = {
-      {3, "bpscfg 500000 fpscfg 15 sizecfg 640 x 360 \n"}, {5, "bpscfg 80000 fpscfg 12 sizecfg 640 x 360 \n"},
-      {8, "bpscfg 50000 fpscfg 8 sizecfg 320 x 320 \n"},   {13, "bpscfg 30769 fpscfg 8 sizecfg 240 x 240 \n"},
-      {2, "bpscfg 30769 fpscfg 8 sizecfg 240 x 240 \n"},   {4, "bpscfg 30769 fpscfg 15 sizecfg 640 x 360 \n"},
+      {3, "bpscfg 500000 fpscfg 15 sizecfg 1280 x 720 \n"},
+      {5, "bpscfg 80000 fpscfg 12 sizecfg 640 x 360 \n"},
+      {8, "bpscfg 50000 fpscfg 8 sizecfg 320 x 320 \n"},
+      {13, "bpscfg 30769 fpscfg 8 sizecfg 240 x 240 \n"},
+      {8, "bpscfg 50000 fpscfg 8 sizecfg 320 x 320 \n"},
+      {4, "bpscfg 100000 fpscfg 15 sizecfg 640 x 360 \n"},
+      {3, "bpscfg 500000 fpscfg 15 sizecfg 1280 x 720 \n"},
   };
   for (const auto& [users, sent] : steps) {
     setOnline(users);
     EXPECT_EQ(cycle(), sent) << users;
   }
+  // What the application chooses for a small group stays.
+  video()->setMaxVideoBitrate(300'000);
+  EXPECT_EQ(cycle(), "bpscfg 300000 fpscfg 15 sizecfg 1280 x 720 \n");
 }
 
 TEST_F(RenderingAlgorithmTest, NineUsersGetTheLargeStream) {
@@ -64,14 +72,6 @@ TEST_F(RenderingAlgorithmTest, NineUsersGetTheLargeStream) {
     const bool isLarge = (uid >= 4 && uid <= 11) || uid == 14;
     EXPECT_EQ(timesHeard((isLarge ? "stream 0 of " : "stream 1 of ") + std::to_string(uid)), 1) << uid;
   }
-}
-
-TEST(AdaptSendingTest, FewUsersGetTheBaselineBack) {
-  const RenderingAlgorithm::SendSettings baseline = {900'000, 15, {1280, 720}},
-                                         lowered = {50'000, 8, {320, 320}};
-  const auto forTwo = RenderingAlgorithm::adaptSending(2, lowered, baseline);
-  EXPECT_EQ(std::tie(forTwo.bitrate, forTwo.frameRate, forTwo.size), std::tuple(900'000, 15, baseline.size));
-  EXPECT_EQ(RenderingAlgorithm::adaptSending(3, baseline, baseline).size, (PictureSize{640, 360}));
 }
 
 }  // namespace

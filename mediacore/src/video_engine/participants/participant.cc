@@ -19,8 +19,10 @@ Participant::~Participant() {
                 reinterpret_cast<long long>(boundView.get()));
 }
 
+void Participant::forgetLastFrame() { VoctaRTC::I420VideoFrame().SwapFrame(&lastFrame); }
+
 void Participant::forgetLastFrameIfGone() {
-  if (isGone && !boundView) VoctaRTC::I420VideoFrame().SwapFrame(&lastFrame);
+  if (isGone && !boundView) forgetLastFrame();
 }
 
 std::shared_ptr<media::ReceivePipeline> Participant::deletePipeline() {

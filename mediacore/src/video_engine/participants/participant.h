@@ -35,7 +35,8 @@ struct Participant {
   Participant(const Participant&) = delete;
   Participant& operator=(const Participant&) = delete;
 
-  // Whoever has left leaves a picture behind only where a view shows it.
+  void forgetLastFrame();
+  // A user who has left leaves a picture behind only where a view shows it.
   void forgetLastFrameIfGone();
   // Returns the pipeline, for the caller to end once the participants' lock is free: that waits for threads
   // which want the lock.

@@ -167,8 +167,7 @@ void ParticipantManager::KeepLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& f
 
 void ParticipantManager::ForgetLastFrames() {
   std::scoped_lock hold(m_lock);
-  for (const auto& [uid, participant] : m_participants)
-    VoctaRTC::I420VideoFrame().SwapFrame(&participant->lastFrame);
+  for (const auto& [uid, participant] : m_participants) participant->forgetLastFrame();
 }
 
 int ParticipantManager::GetLastRequestedStreamType(uint32_t uid, int& timesInARow) {

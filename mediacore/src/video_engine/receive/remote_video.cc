@@ -21,7 +21,6 @@ constexpr uint8_t kSentH264Type = 127;
 // The two low bits of these hold the rotation.
 constexpr uint8_t kEvpVp8Types = 36;
 constexpr uint8_t kEvpH264Types = 40;
-constexpr int kLastVersionOfGenericH264 = 9;
 
 uint8_t payloadTypeOf(const IVideoListener::PacketInfo& packet) {
   return packet.bytes()[1] & kRtpPayloadTypeMask;
@@ -108,7 +107,7 @@ int RemoteVideo::receiveNetPacket(uint32_t uid, const PacketInfo& packet) {
 }
 
 IVideoListener::PacketInfo RemoteVideo::withUsualPayloadType(const PacketInfo& packet) {
-  if (payloadTypeOf(packet) != kSentH264Type || packet.version > kLastVersionOfGenericH264) return packet;
+  if (payloadTypeOf(packet) != kSentH264Type) return packet;
   m_rewrittenPacket.assign(packet.bytes().begin(), packet.bytes().end());
   m_rewrittenPacket[1] = (m_rewrittenPacket[1] & kRtpMarkerBit) | kStandardH264Type;
   PacketInfo rewritten = packet;
@@ -151,7 +150,8 @@ void RemoteVideo::meet(uint32_t uid) {
   }
   const LockedParticipant participant = gParticipantsManager.LockParameters(uid);
   participant->lastPacketMs = TickTime::Milliseconds();
-  participant->isGone = false;
+  // A user who comes back would be seen with the last picture of the earlier stay.
+  if (std::exchange(participant->isGone, false)) participant->forgetLastFrame();
 }
 
 RemoteVideo::Pipeline RemoteVideo::GetCodingModule(uint32_t uid, int stream) {

@@ -386,7 +386,9 @@ int VideoEncoding::limitBitrate(int bitsPerSecond) {
     bitsPerSecond = bitrateByNetwork();
     if (m_maxSupportedBitrate > 0) m_maxSupportedBitrate = std::max(m_maxSupportedBitrate, bitsPerSecond);
   }
-  return m_maxSupportedBitrate > 0 ? std::min(bitsPerSecond, m_maxSupportedBitrate) : bitsPerSecond;
+  if (m_maxSupportedBitrate <= 0) return bitsPerSecond;
+  // 0 asks for no limit.
+  return bitsPerSecond > 0 ? std::min(bitsPerSecond, m_maxSupportedBitrate) : m_maxSupportedBitrate;
 }
 
 int VideoEncoding::notifyNetworkType(uint32_t uid, int network) {
@@ -457,7 +459,6 @@ void VideoEncoding::beginSending() {
   restartBackChannel();
   BcManager::Instance()->SetFecMode(m_fecMode);
   m_transport.rtp().SetPacedSenderStatus(false);
-  if (m_maxSupportedBitrate > 0 && g_tv_fec) setMaxVideoBitrate(m_maxSupportedBitrate);
   if (m_maxSupportedBitrate > 0 && !g_tv_fec) {
     m_transport.packer().GetPacedSender().UpdateBitrate(m_maxSupportedBitrate, 0, 0);
   }

@@ -56,6 +56,8 @@ void move(CGDirectDisplayID display, CGRect rect, CGScreenUpdateMoveDelta delta)
 bool isDisplayCaptured();
 // While set, no callback can be registered.
 void refuseCallbacks(bool refuse);
+// While set, the pixels of an image can't be had, as when memory is short.
+void refusePixels(bool refuse);
 
 // Windows
 

@@ -24,7 +24,7 @@ struct ImagePixels {
   DesktopSize size;
   int stride;
   int bits_per_pixel;
-  ScopedCFType<CFDataRef> bytes;
+  ScopedCFType<CFDataRef> bytes;  // null when they can't be had
 };
 
 // What the window server tells of a window. It may leave out any of it.

@@ -53,7 +53,7 @@ class DisplayImageCopier final : public DisplayByDisplayCopier {
     const ScopedCFType<CGImageRef> image(CGDisplayCreateImage(display.id));
     if (!image) return;
     const ImagePixels pixels(image.get());
-    if (pixels.bits_per_pixel != kBitsPerPixel) return;
+    if (!pixels.bytes || pixels.bits_per_pixel != kBitsPerPixel) return;
     CopyRegion(pixels.data(), pixels.stride, destination, stride, region, pixels.size);
   }
 };

@@ -15,7 +15,8 @@ std::optional<MouseCursorShape> CurrentSystemCursor() {
     const NSSize points = [[cursor image] size];
     const DesktopSize size = {static_cast<int32_t>(points.width), static_cast<int32_t>(points.height)};
     const ImagePixels pixels(image);
-    if (pixels.bits_per_pixel != 32 || pixels.stride != 4 * size.width || pixels.size.height < size.height) {
+    if (!pixels.bytes || pixels.bits_per_pixel != 32 || pixels.stride != 4 * size.width ||
+        pixels.size.height < size.height) {
       return std::nullopt;
     }
     const NSPoint hotspot = [cursor hotSpot];

@@ -56,6 +56,7 @@ std::unique_ptr<DesktopFrame> WindowCapturerMac::TakeFrame() const {
   const auto image = TakeImage();
   if (!image) return nullptr;
   const ImagePixels pixels(image.get());
+  if (!pixels.bytes) return nullptr;
   if (pixels.bits_per_pixel != 32) {
     VRTC_LOG(kLogError) << "Unsupported window image depth: " << pixels.bits_per_pixel;
     return nullptr;

@@ -49,7 +49,7 @@ struct NetworkReport {
     uint8_t most_frequent_count = 0;
   };
 
-  // A wrong tag is complained about on standard output, and the value behind it read all the same.
+  // A wrong tag is complained about in the log, and the value behind it read all the same.
   static NetworkReport Read(std::span<const uint8_t, kSize> payload);
   std::array<uint8_t, kSize> Write() const;
 

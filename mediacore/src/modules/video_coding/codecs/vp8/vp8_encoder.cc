@@ -112,12 +112,17 @@ int32_t VP8EncoderImpl::MakeConfiguration() {
   config_.rc_buf_sz = 1000;
   config_.rc_buf_initial_sz = 500;
   config_.rc_buf_optimal_sz = kOptimalBufferMs;
-  // The feedback mode sends a key frame when a receiver needs one. Regular ones would undo what the pictures
-  // in between have sharpened: a shared screen would stay unreadable on a narrow line.
-  const bool automatic_key_frames = !g_tv_fec && !vp8.feedback_mode && vp8.key_frame_interval > 0;
-  config_.kf_mode = automatic_key_frames ? VPX_KF_AUTO : VPX_KF_DISABLED;
-  if (automatic_key_frames) config_.kf_max_dist = vp8.key_frame_interval;
+  // libvpx reads the interval only when it begins, and the mode also later.
+  if (vp8.key_frame_interval > 0) config_.kf_max_dist = vp8.key_frame_interval;
+  config_.kf_mode = KeyFrameMode();
   return kCodecOk;
+}
+
+// On a narrow line, regular key frames would undo what the pictures in between have sharpened, and a shared
+// screen would stay unreadable. So a large picture has key frames only when a receiver needs one.
+vpx_kf_mode VP8EncoderImpl::KeyFrameMode() const {
+  const bool only_on_request = codec_.vp8.feedback_mode || (g_tv_fec && pixels() > vp8::kMaxUsualPixels);
+  return only_on_request || codec_.vp8.key_frame_interval <= 0 ? VPX_KF_DISABLED : VPX_KF_AUTO;
 }
 
 bool VP8EncoderImpl::SetTargetRate(uint32_t kbps) {
@@ -136,6 +141,7 @@ bool VP8EncoderImpl::AdoptSize(int width, int height) {
   if (width > UINT16_MAX || height > UINT16_MAX) return false;
   config_.g_w = codec_.width = width;
   config_.g_h = codec_.height = height;
+  config_.kf_mode = KeyFrameMode();
   // libvpx can't grow beyond the size that it began with, as after a turn of the camera.
   return main_->Fits(width, height) ? main_->Configure(config_) : OpenStreams();
 }

@@ -49,6 +49,7 @@ class VP8EncoderImpl final : public VP8Encoder {
  private:
   int32_t Start();
   int32_t MakeConfiguration();
+  vpx_kf_mode KeyFrameMode() const;  // by the size of the pictures
   // Divides the rate among the temporal layers; false when they are too many.
   bool SetTargetRate(uint32_t kbps);
   bool OpenStreams();

@@ -108,9 +108,9 @@ TEST_F(Vp8EncoderTest, HoldsItsRateWhileNothingArrives) {
 }
 
 TEST_F(Vp8EncoderTest, LargePicturesOnANarrowLineBecomeCoarseRatherThanRare) {
-  Sender sender(CodecSettings(640, 480, 100));
+  Sender sender(CodecSettings(960, 720, 200));
   Connect(sender);
-  const pictures::Footage film = pictures::Footage::Cockatoo(640, 480, 60);
+  const pictures::Footage film = pictures::Footage::Cockatoo(960, 720, 60);
   int frames = 0;
   for (int i = 0; i < film.size(); ++i) {
     for (const Frame& frame : sender.Encode(film[i])) {
@@ -176,16 +176,39 @@ TEST_F(Vp8EncoderTest, LostKeyFrameIsFollowedByAnother) {
   EXPECT_EQ(Unconfirmed(sender_, 2), "dd");
 }
 
-TEST_F(Vp8EncoderTest, KeyFramesComeOnRequestAloneAndDecodeAlone) {
+TEST_F(Vp8EncoderTest, AutomaticKeyFramesDecodeAlone) {
   VideoCodec codec = CodecSettings(160, 96, 400);
   codec.vp8.key_frame_interval = 10;
   Sender sender(codec);
   Connect(sender);
   for (int i = 1; i < 25; ++i) {
-    const Frame frame = Confirmed(sender, i == 15).at(0);
-    EXPECT_EQ(frame.key, i == 15);
-    EXPECT_EQ(receiver_.Decode(frame).has_value(), i >= 15) << i;
+    const Frame frame = Confirmed(sender).at(0);
+    EXPECT_EQ(frame.key, i % 10 == 0);
+    EXPECT_EQ(receiver_.Decode(frame).has_value(), i >= 10) << i;
   }
+}
+
+TEST_F(Vp8EncoderTest, RegularKeyFramesEndWhilePicturesAreLarge) {
+  VideoCodec codec = CodecSettings(960, 720, 2000);
+  codec.vp8.key_frame_interval = 10;
+  Sender sender(codec);
+  Connect(sender);
+  const auto key_frames = [&](int width, int height) {
+    sender.width = width;
+    sender.height = height;
+    int count = 0;
+    for (int sent = 0; sent < 21;) {
+      for (const Frame& frame : Confirmed(sender)) {
+        ++sent;
+        count += frame.key;
+      }
+    }
+    return count;
+  };
+  EXPECT_EQ(key_frames(960, 720), 0);
+  EXPECT_EQ(key_frames(640, 480), 3);
+  EXPECT_EQ(key_frames(480, 640), 3);
+  EXPECT_EQ(key_frames(960, 720), 1);
 }
 
 TEST_F(Vp8EncoderTest, BothStreamsDecodeAlone) {

@@ -25,9 +25,7 @@ struct RateBounds {
   int worst_q;
 };
 constexpr RateBounds kRateBounds[] = {
-    // Larger pictures have no smaller size to go to, so they may become as coarse as VP8 allows. Else nobody
-    // behind a narrow line would see a screen full of text.
-    {640 * 360 + 1, 300000, 150000, kMaxQ},
+    {kMaxUsualPixels + 1, 300000, 150000, kMaxQ},
     {147457, 300000, 150000, 67},
     {57601, 300000, 150000, 59},
     {14401, 200000, 120000, 51},
