@@ -233,6 +233,27 @@ TEST(IsacBoth, TheTransformsAgreeWithTheirDefinition) {
   }
 }
 
+TEST(IsacBoth, TheInverseTransformsAgreeOnTheLoudestSpectrum) {
+  Spectrum spectrum{};
+  BandSignal re{}, im{}, back[2];
+  for (const int k : {10, 229}) {
+    spectrum.re[k] = spectrum.im[k] = 32000;
+    re[k] = im[k] = 32000 / 128;
+  }
+  isacfix::WideHalfBand q16[2];
+  VrtcIsac_Spec2time(re, im, back[0], back[1]);
+  isacfix::VrtcIsacfix_Spec2TimeC(spectrum, q16[0], q16[1]);
+  for (int n = 0; n < 480; ++n) EXPECT_NEAR(q16[n / 240][n % 240] / 65536.0, back[n / 240][n % 240], 1);
+}
+
+// The first frame of a noise after silence needs the most room.
+TEST(IsacBoth, AFrameWithoutRoomForItsSpectrumIsNoBurst) {
+  Signal sound = sounds::WhiteNoise(48000, 1000);
+  for (size_t start = 0; start < sound.size(); start += 4800) std::fill_n(&sound[start], 2400, int16_t{0});
+  const Signal decoded = Float(32000).DecodeAll(Fixed(32000).EncodeAll(sound));
+  EXPECT_LT(DecibelsOver(decoded, sound), 6);
+}
+
 // The floating-point decoder's sound may differ in its last bit between processors; the symbols may not.
 TEST(IsacBoth, AStoredStreamMeansWhatItDid) {
   const Signal speech = sounds::Speech(32000, 0.6);

@@ -195,6 +195,19 @@ TEST(OqtaInterface, ConcealsShortPayloadsAndRefusesOthers) {
   EXPECT_EQ(call.Decode(Payload(5)).size(), 640u);
 }
 
+TEST(OqtaInterface, AHeldNoteKeepsItsLevelAfterALostFrame) {
+  for (double pitch_hz = 180; pitch_hz < 400; pitch_hz *= 1.03) {
+    Call call(16000, 18000);
+    int frames = 0;
+    const auto heard = call.Run(sounds::Vowel(16000, pitch_hz, 16000), [&](Payload& payload) {
+      if (++frames == 20) payload.resize(1);
+    });
+    const double before = Energy(std::span(heard).subspan(4800, 1600));
+    const double after = Energy(std::span(heard).last(1600));
+    EXPECT_NEAR(10 * std::log10(after / before), 0, 3) << pitch_hz;
+  }
+}
+
 TEST(OqtaInterface, TellsItsVersion) {
   char version[8] = "";
   EXPECT_EQ(VoctaRtcOqta_Version(version, 6), -1);

@@ -103,6 +103,8 @@ extern const int16_t OQTA_Lag_range_stage3[3][kSubframes][2];
 // Long-term prediction filters, a codebook for each periodicity index.
 extern const std::span<const int16_t> OQTA_LTP_vq_ptrs_Q14[3];  // kLtpOrder taps each
 extern const std::span<const int16_t> OQTA_LTP_gain_BITS_Q6_ptrs[3];
+// In place of the bits of a filter that amplifies: decoders know it, but the encoder doesn't use it.
+inline constexpr int16_t kBarredFilter = 32767;
 extern const int OQTA_LTP_vq_sizes[3];
 extern const int32_t OQTA_LTP_gain_middle_avg_RD_Q14;
 extern const int16_t OQTA_LTPScales_table_Q14[3];

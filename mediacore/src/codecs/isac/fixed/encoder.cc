@@ -53,7 +53,10 @@ int CodeWithinLimit(CodedFrame& frame, int limit, const IsacBitStream& before_ga
   const int16_t scale_q14 =
       status == -kStreamFull ? 0 : ReductionScale(limit - before_spectrum, stream.position - before_spectrum);
   frame.spectrum.Map([=](int16_t value) { return (value * scale_q14) >> 14; });
-  for (int32_t& gain : frame.gains) gain = Mul16x32(scale_q14, gain, 14);
+  // Without a spectrum the gains stay: the floating-point decoder divides its noise by them.
+  if (scale_q14 > 0) {
+    for (int32_t& gain : frame.gains) gain = Mul16x32(scale_q14, gain, 14);
+  }
   stream = before_gains;
   const int gain_status = VrtcIsacfix_EstCodeLpcGain(frame.gains, stream, frame.symbols);
   return gain_status < 0 ? gain_status : code_spectrum();

@@ -114,6 +114,8 @@ Choice OQTA_VQ_WMat_EC_FIX(const std::array<int16_t, kLtpOrder>& target_Q14, con
   const int16_t* vector = OQTA_LTP_vq_ptrs_Q14[codebook].data();
   Choice best{0, kInt32Max};
   for (int i = 0; i < OQTA_LTP_vq_sizes[codebook]; ++i, vector += kLtpOrder) {
+    const int bits_Q6 = OQTA_LTP_gain_BITS_Q6_ptrs[codebook][i];
+    if (bits_Q6 == kBarredFilter) continue;
     std::array<int32_t, kLtpOrder> difference;
     for (int j = 0; j < kLtpOrder; ++j) difference[j] = target_Q14[j] - vector[j];
     int64_t error_Q14 = 0;
@@ -122,7 +124,7 @@ Choice OQTA_VQ_WMat_EC_FIX(const std::array<int16_t, kLtpOrder>& target_Q14, con
       for (int k = j + 1; k < kLtpOrder; ++k) row_Q32 += 2 * int64_t{weights_Q18[j][k]} * difference[k];
       error_Q14 += (row_Q32 >> 16) * difference[j] >> 16;
     }
-    const int32_t cost = saturate32(error_Q14 + rate_weight_Q8 * OQTA_LTP_gain_BITS_Q6_ptrs[codebook][i]);
+    const int32_t cost = saturate32(error_Q14 + rate_weight_Q8 * bits_Q6);
     if (cost < best.cost_Q14) best = {i, cost};
   }
   return best;

@@ -59,6 +59,7 @@ def first_model():
     model['LTP'] = [{'vectors': np.outer(np.linspace(0.1 + 0.2 * i, 0.5 + 0.25 * i, size), shape),
                      'counts': np.ones(size)} for i, size in enumerate(LTP_SIZES)]
     model['LTP_middle_RD'] = 0.7
+    model['bars_amplifiers'] = False  # whether the encoder leaves out filters that amplify
 
     counts = {name: np.ones(size, float) for name, size in SYMBOLS.items()}
     pulses = np.arange(MAX_PULSES + 2)

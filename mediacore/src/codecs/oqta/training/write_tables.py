@@ -3,12 +3,14 @@
 import numpy as np
 
 import filters
+from linear import product
 from model import LTP_SIZES, MAX_PULSES, PULSE_LIMITS, RATE_LEVELS
 from probabilities import bits, cdf, interval_starts
 from source import Source
 
 SNR_Q1 = [16, 22, 28, 34, 40, 46, 52, 64]
 HIGHEST_RATE = 100000
+BARRED = 32767  # kBarredFilter of tables.h
 QUANTIZATION_OFFSETS = [[32, 100], [100, 256]]
 
 # Entries that deployed decoders are known to have.
@@ -79,6 +81,13 @@ def write_lsf(out, model):
     out.table('int32_t', 'OQTA_LSFCosTab_FIX_Q12', 8192 * np.cos(np.pi * np.arange(129) / 128))
 
 
+def amplifies(taps):
+    """Whether each filter makes any frequency louder. There, what a lost frame leaves in the decoder would grow with
+    each period of a held note."""
+    angles = np.outer(np.arange(taps.shape[1]), np.linspace(0, np.pi, 500))
+    return (product(taps, np.cos(angles))**2 + product(taps, np.sin(angles))**2).max(1) > 1
+
+
 def write_pitch(out, model):
     stage3, _ = contours(34, np.arange(-16, 17) / 4, np.arange(-4, 5) / 4)
     _, stage2 = contours(11, np.arange(-8, 9) / 4, np.arange(-2, 3) / 2)
@@ -95,7 +104,9 @@ def write_pitch(out, model):
     for kind, suffix in (('int16_t', 'vq'), ('int16_t', 'BITS_Q6'), ('uint16_t', 'CDF')):
         for i, codebook in enumerate(model['LTP']):
             starts = cdf(codebook['counts'])
-            values = {'vq': codebook['vectors'].ravel() * 16384, 'BITS_Q6': bits(starts, 6), 'CDF': starts}[suffix]
+            barred = model['bars_amplifiers'] & amplifies(codebook['vectors'])
+            costs = np.where(barred, BARRED, bits(starts, 6))
+            values = {'vq': codebook['vectors'].ravel() * 16384, 'BITS_Q6': costs, 'CDF': starts}[suffix]
             out.table(kind, f'OQTA_LTP_gain_{suffix}_{i}', values, 'static ')
     for name, kind, suffix in (('OQTA_LTP_vq_ptrs_Q14', 'int16_t', 'vq'),
                                ('OQTA_LTP_gain_BITS_Q6_ptrs', 'int16_t', 'BITS_Q6'),

@@ -144,10 +144,15 @@ Packet NetEqImpl::MakePacket(const Arrival& arrival) const {
                 .payload = {arrival.payload.begin(), arrival.payload.end()},
                 .sync = arrival.sync};
   if (packet.payload.empty()) {  // the sender had nothing to say
-    if (AacOutput::IsAac(packet.payload_type))
+    if (AacOutput::IsAac(packet.payload_type)) {
       packet.payload = {0};
-    else if (!decoders_.IsComfortNoise(packet.payload_type))
-      packet.payload_type = SelectCngPlType(sample_rate_hz_);
+    } else if (!decoders_.IsComfortNoise(packet.payload_type)) {
+      // Before the first speech, `sample_rate_hz_` isn't the codec's yet. Noise of another rate would pass
+      // for another codec, and flush the speech that waits.
+      const DecoderDatabase::DecoderInfo* codec = decoders_.GetDecoderInfo(packet.payload_type);
+      const bool has_rate = codec != nullptr && codec->sample_rate_hz > 0;
+      packet.payload_type = SelectCngPlType(has_rate ? codec->sample_rate_hz : sample_rate_hz_);
+    }
   }
   return packet;
 }

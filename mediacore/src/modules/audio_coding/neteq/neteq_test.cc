@@ -290,6 +290,7 @@ constexpr uint8_t kL16Full = 109;
 constexpr uint8_t kL16Stereo = 110;
 constexpr uint8_t kNarrowNoise = 13;
 constexpr uint8_t kWideNoise = 98;
+constexpr uint8_t kSuperWideNoise = 99;
 constexpr uint8_t kEvent = 106;
 constexpr uint8_t kRed = 127;
 
@@ -385,10 +386,25 @@ TEST_F(NetEqPacketTest, FollowsTheCodecsRate) {
 }
 
 TEST_F(NetEqPacketTest, SilenceTellsTheRateOfTheStream) {
-  constexpr uint8_t kSuperWideNoise = 99;
   neteq_->RegisterPayloadType(kNetEqCngSwb32, kSuperWideNoise);
   EXPECT_EQ(Insert(kSuperWideNoise, 1, 640, {}), 0);
   EXPECT_EQ(Pull().size(), 320u);
+}
+
+TEST_F(NetEqPacketTest, SentenceAfterTheFirstSilenceIsHeardToItsEnd) {
+  neteq_->RegisterPayloadType(kNetEqCngSwb32, kSuperWideNoise);
+  const auto insert = [&](uint16_t number, size_t bytes) {
+    Insert(kL16Full, number, number * 960, std::vector<uint8_t>(bytes, 2));
+  };
+  insert(0, 0);
+  for (uint16_t number = 1; number <= 10; ++number) insert(number, 1920);
+  int blocks_heard = 0;
+  for (int i = 0; i < 30; ++i) {
+    if (i == 5) insert(11, 0);
+    const std::vector<int16_t> block = Pull();
+    blocks_heard += std::ranges::count(block, 0x0202) > 400;
+  }
+  EXPECT_GE(blocks_heard, 19);
 }
 
 // The buffer for AAC is five packets ahead.

@@ -89,7 +89,9 @@ void VrtcIsacfix_Spec2TimeC(const Spectrum& spectrum, WideHalfBand& low, WideHal
   FftValues rotated;
   const int shift = NormalisedFft(bins, 1, rotated);
 
-  const auto mean = [=](int16_t sum) { return (kInverseLengthQ16 * sum) >> std::min(shift + 16, 31); };
+  const auto mean = [=](int16_t sum) {
+    return spl::ShiftRight(kInverseLengthQ16 * sum, std::min(shift + 16, 31));
+  };
   const auto scaled = [](int32_t x) { return spl::Sat32(int64_t{kRootQ11} * x >> 11); };
   for (int k = 0; k < kBandLength; ++k) {
     const Wide x =

@@ -35,6 +35,7 @@ void DelayManager::Reset() {
   peak_detector_.Reset();
   ResetHistogram();
   iat_factor_ = 0;
+  first_packet_received_ = false;
   packet_iat_ms_ = 0;
   iat_cumulative_sum_ = 0;
   max_iat_cumulative_sum_ = 0;
@@ -155,6 +156,7 @@ int DelayManager::SetPacketAudioLength(int length_ms) {
     return -1;
   }
   packet_length_ms_ = length_ms;
+  first_packet_received_ = false;  // the numbers count frames, which may be longer now
   peak_detector_.SetPacketAudioLength(length_ms);
   long_period_predictor_.SetPacketAudioLength(length_ms);
   packet_iat_ms_ = 0;

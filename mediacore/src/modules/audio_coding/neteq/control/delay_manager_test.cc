@@ -124,11 +124,23 @@ TEST_F(DelayManagerTest, KeepsTheLimits) {
   EXPECT_EQ(delay_.TargetLevel(), 5 << 8);
 }
 
+TEST_F(DelayManagerTest, AnotherCodecsNumbersAreNoDelay) {
+  ArriveRegularly(500);
+  delay_.Reset();
+  // They change again once a packet has been decoded and its length is known.
+  for (int i = 0; i < 2; ++i) {
+    packet_ -= 300;
+    ArriveRegularly(2);
+    EXPECT_LE(delay_.TargetLevel(), 4 << 8) << i;
+    delay_.SetPacketAudioLength(kPacketMs);
+  }
+}
+
 TEST_F(DelayManagerTest, JumpsBackDoNotAddUpWithoutEnd) {
   delay_.set_streaming_mode(true);
   for (int i = 0; i < 1000; ++i) Arrive(kPacketMs, 0x7fff);  // half a turn of the numbers
   delay_.SetPacketAudioLength(300);
-  Arrive(kPacketMs, 0x7fff);
+  for (int i = 0; i < 2; ++i) Arrive(kPacketMs, 0x7fff);
   EXPECT_EQ(delay_.least_required_delay_ms(), 0x8000 * 300);
 }
 
