@@ -77,8 +77,8 @@ int AudioEngineWrapper::startPlayoutFarendAudioFile(const char* file, int cycles
   return cycles == 0 ? 0 : m_voice->base->StartRenderFarendAudioFile(file, cycles, send, replace);
 }
 
-// --- Tests of the devices. Any call refuses them, also one without a microphone. Both directions may be
-// tested at once, so what the tests have set up stays until the next call.
+// --- Tests of the devices. A call with sound refuses them, also one without a microphone. Both directions
+// may be tested at once, so what the tests have set up stays until the next call.
 
 int AudioEngineWrapper::beginDeviceTest(bool playout) {
   if (!m_voice || m_hasStreams) return -1;

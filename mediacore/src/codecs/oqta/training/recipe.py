@@ -56,5 +56,5 @@ def train(model, collector):
             model.update({name: codebooks.train_codebook(name, rows) for name, rows in targets.items()})
             model['LTP'], model['LTP_middle_RD'] = codebooks.train_ltp(ltp)
     model['rates'] = measure_rates(model, collector)
-    # Only now: what comes before is the format, which was made by an encoder with all filters.
+    # Only now, so that the format stays as it is: its counts and codebooks come from an encoder with all filters.
     model['bars_amplifiers'] = True

@@ -385,6 +385,21 @@ TEST_F(NetEqPacketTest, FollowsTheCodecsRate) {
   EXPECT_EQ(Pull()[0], 0x0202);
 }
 
+// Packets of as many samples, but 30 ms in place of 20.
+TEST_F(NetEqPacketTest, MinimumDelayHoldsAfterAChangeOfRate) {
+  constexpr uint8_t kL16SuperWide = 111;
+  neteq_->RegisterPayloadType(kNetEqPcm16bSwb32, kL16SuperWide);
+  neteq_->SetMinimumDelay(300);
+  for (uint16_t number = 0; number < 60; ++number) {
+    const bool changed = number >= 30;
+    Insert(changed ? kL16SuperWide : kL16Full, number, number * 960, std::vector<uint8_t>(1920, 2));
+    for (int i = 0; i < (changed ? 3 : 2); ++i) Pull();
+  }
+  NetEqNetworkStatistics statistics;
+  neteq_->NetworkStatistics(&statistics);
+  EXPECT_EQ(statistics.preferred_buffer_size_ms, 300);
+}
+
 TEST_F(NetEqPacketTest, SilenceTellsTheRateOfTheStream) {
   neteq_->RegisterPayloadType(kNetEqCngSwb32, kSuperWideNoise);
   EXPECT_EQ(Insert(kSuperWideNoise, 1, 640, {}), 0);

@@ -212,7 +212,8 @@ uint32_t AudioDeviceMac::ReadMicLevel() {
   uint32_t level = 0;
   if (blocks_until_mic_level_ == 0) {
     blocks_until_mic_level_ = kBlocksPerMicLevel;
-    MicrophoneVolume(level);  // leaves 0 where there is none: the last microphone's says nothing here
+    // A microphone without a volume is always fully open. With a level of 0 a quiet voice would stay quiet.
+    if (MicrophoneVolume(level) != 0) MaxMicrophoneVolume(level);
     buffer_->SetCurrentMicLevel(level);
   }
   --blocks_until_mic_level_;

@@ -488,14 +488,14 @@ TEST_F(AudioDeviceMacTest, LetsTheTransportSteerTheMicrophone) {
   EXPECT_EQ(transport_.keys, 1);
   simulated_desktop::pressKey(4, false);
 
-  // The level of the last microphone isn't that of one without a volume.
+  // One without a volume is fully open, whatever the last one's level was.
   ToneDevice headset(1, 0);
   simulated_audio::remove(headset.id, {kAudioDevicePropertyVolumeScalar, kAudioDevicePropertyScopeInput, 0});
   ASSERT_EQ(device_.StopRecording(), 0);
   ASSERT_EQ(device_.SetRecordingDevice(uint16_t{1}), 0);
   ASSERT_EQ(device_.InitRecording(), 0);
   ASSERT_EQ(device_.StartRecording(), 0);
-  EXPECT_TRUE(WaitUntil([&] { return transport_.last_mic_level == 0; }));
+  EXPECT_TRUE(WaitUntil([&] { return transport_.last_mic_level == 255; }));
 }
 
 }  // namespace

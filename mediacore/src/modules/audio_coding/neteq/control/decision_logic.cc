@@ -58,6 +58,7 @@ void DecisionLogic::SoftReset() {
 void DecisionLogic::SetSampleRate(int sample_rate_hz, int output_size_samples) {
   fs_mult_ = sample_rate_hz / 8000;
   output_size_samples_ = output_size_samples;
+  packet_length_samples_ = 0;  // to be learned again: as many samples last longer or shorter now
 }
 
 void DecisionLogic::AddGeneratedNoise(int32_t samples) {
