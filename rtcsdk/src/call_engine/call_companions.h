@@ -13,6 +13,7 @@
 namespace vocta::rtc {
 
 class CallContext;
+struct PeerStateMessage;
 struct WebAgentVideoStats;
 
 // The way from one user to the other without a server. Operations answer whether the way took the packet.
@@ -39,7 +40,7 @@ class INetObserver {
   virtual int onOutgoingVideo(VideoLinkPacket& packet) = 0;
   virtual int onIncomingVideo(VideoLinkPacket& packet) = 0;
   virtual void onPeerMessage(uint32_t uid, std::string_view message) = 0;
-  virtual void onPeerState(uint32_t uid, uint32_t flags) = 0;
+  virtual void onPeerState(uint32_t uid, const PeerStateMessage& state) = 0;
   virtual void reportNetworkQuality() = 0;
 };
 

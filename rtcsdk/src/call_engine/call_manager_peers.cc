@@ -239,7 +239,7 @@ void CallManager::onPeerState(uint32_t uid, const PeerStateMessage& state) {
     onCodecSwitch(uid, command);
     switchVideoCodec(kFirstVideoCodec);
   }
-  if (m_netObserver) m_netObserver->onPeerState(uid, state.flags);
+  if (m_netObserver) m_netObserver->onPeerState(uid, state);
 }
 
 void CallManager::onRelayedAudio(const PeerLinkPacket& carrier, const VosAudioPacket& message) {

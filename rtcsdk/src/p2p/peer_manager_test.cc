@@ -320,28 +320,30 @@ TEST_F(PeerManagerTest, TheVideoStreamThatDoesNotComeIsNotLost) {
   SlotOwner slots;
   call().signals().peerVideoTransportStats.connect(
       &slots, [&](uint32_t, const PeerNetStat& stat) { losses.push_back(stat.loss); });
-  const auto watch = [&](auto isLost) {
+  const auto watch = [&](auto isLost, uint8_t framePackets = 2, uint16_t othersPackets = 5) {
     peers->removePeer(kPeer, IPeerManager::kQuit);
     run(1000);
     losses.clear();
     VideoLinkPacket packet = from<VideoLinkPacket>(kPeer, 60'000);
-    packet.framePackets = 2;
+    packet.framePackets = framePackets;
     for (; packet.frameNumber < 300; ++packet.frameNumber, run(40)) {
       for (packet.packetIndex = 0; packet.packetIndex < 2; ++packet.packetIndex, ++packet.seq) {
         packet.receiveTimeMs = steadyMs();
         packet.senderClock = static_cast<uint16_t>(packet.receiveTimeMs);
         if (!isLost(packet)) peers->onVideoPacket(packet);
       }
-      packet.seq += 5;
+      packet.seq += othersPackets;
     }
     return losses;
   };
+  const auto isInFifthFrame = [](const VideoLinkPacket& packet) { return packet.frameNumber % 5 == 0; };
   EXPECT_THAT(watch([](const VideoLinkPacket&) { return false; }), AllOf(Not(IsEmpty()), Each(0)));
-  EXPECT_THAT(watch([](const VideoLinkPacket& packet) { return packet.frameNumber % 5 == 0; }),
-              AllOf(Not(IsEmpty()), Each(AllOf(Ge(15), Le(25)))));
+  EXPECT_THAT(watch(isInFifthFrame), AllOf(Not(IsEmpty()), Each(AllOf(Ge(15), Le(25)))));
   EXPECT_THAT(
       watch([](const VideoLinkPacket& packet) { return packet.frameNumber % 5 == packet.packetIndex; }),
       AllOf(Not(IsEmpty()), Each(AllOf(Ge(15), Le(25)))));
+  // An older sender doesn't tell how long its frames are.
+  EXPECT_THAT(watch(isInFifthFrame, 0, 0), AllOf(Not(IsEmpty()), Each(AllOf(Ge(15), Le(25)))));
 }
 
 TEST_F(PeerManagerTest, NamesLostVoicePackets) {

@@ -118,7 +118,8 @@ int RemotePeer::onVideoPacket(const VideoLinkPacket& packet) {
 // many numbers between the newest packet and this one belong to the other. Frames that are missing as a whole
 // are taken to be as long as this one.
 uint32_t RemotePeer::countOthersBefore(const VideoLinkPacket& packet) {
-  constexpr int kMaxAge = 1024;  // a sender who began anew counts from 0
+  constexpr int kMaxAge = 1024;        // a sender who began anew counts from 0
+  if (!packet.framePackets) return 0;  // the older form
   const VideoPlace last = m_newestVideo;
   const int lead = static_cast<int16_t>(packet.seq - last.seq);
   if (last.framePackets && lead <= 0 && lead > -kMaxAge) return 0;

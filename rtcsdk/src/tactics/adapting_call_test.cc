@@ -102,20 +102,24 @@ TEST_F(AdaptingCallTest, RepeatedFramesAndLongDelaysEndWithTheirReason) {
   for (const ClockedClient* client : {&ann, &bob})
     EXPECT_EQ(client->media.codecSettings.back().framesPerPacket, 4);
   EXPECT_EQ(ann.media.codecSettings.back().minPlayoutDelayMs, 800);
-  EXPECT_EQ(bob.media.codecSettings.back().minPlayoutDelayMs, 100);
+  EXPECT_EQ(bob.media.codecSettings.back().minPlayoutDelayMs, 1200);
   ann.context->networkMonitor().update({.localIpv4 = "127.0.0.1", .type = kNetworkWifi});
   world.run(5000);
   EXPECT_EQ(ann.media.codecSettings.back().minPlayoutDelayMs, 100);
+  world.run(35'000);
+  EXPECT_EQ(bob.media.codecSettings.back().minPlayoutDelayMs, 100);
 }
 
 TEST_F(AdaptingCallTest, AMutedUserIsNotGradedByWhatWasBefore) {
   joinBoth();
   world.servers.setConditions({.lossPercent = 40}, Way::kToRelay);
   world.run(60'000);
+  ann.speaks = false;
+  world.run(40'000);
   EXPECT_THAT(gradesDuring(4000), Contains(MatchesRegex("network 0 [45] 1")));
   ann.set(R"({"rtc.audio.mute_me": true})");
   world.servers.setConditions({}, Way::kToRelay);
-  world.run(50'000);
+  world.run(70'000);
   EXPECT_THAT(gradesDuring(4000), Each(EndsWith(" 1 1")));
 }
 

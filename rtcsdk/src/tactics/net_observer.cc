@@ -7,6 +7,7 @@
 #include "common/log.h"
 #include "common/version.h"
 #include "network/network_info.h"
+#include "protocol/peer_messages.h"
 
 namespace vocta::rtc::netob {
 namespace {
@@ -149,14 +150,19 @@ TacticsRule NetObserver::describeCall() const {
           .peer_net_type = networkTypeName(slowestPeerNetwork())};
 }
 
-// Returns the slowest network from which somebody complained lately: two peers on different ones would
-// otherwise take turns with their rules. Whoever has nothing to complain of might as well be on Wi-Fi.
+// Peers tell their network also when they have nothing to complain of.
+void NetObserver::onPeerState(uint32_t uid, const PeerStateMessage& state) {
+  if (const auto peer = m_audioPeers.find(uid); peer != m_audioPeers.end())
+    peer->second.networkType = state.networkType;
+}
+
+// Returns the slowest network of the peers that have ever complained: two on different ones would otherwise
+// take turns with their rules, and so would one that complains now and then with its silence.
 int32_t NetObserver::slowestPeerNetwork() const {
-  constexpr uint64_t kValidMs = 30'000;
   const auto speed = [](int32_t type) { return isCellular(type) ? type : INT32_MAX; };
   std::optional<int32_t> slowest;
   for (const auto& [uid, peer] : m_audioPeers) {
-    if (!peer.toldAtMs || steadyMs() - *peer.toldAtMs > kValidMs) continue;
+    if (!peer.toldAtMs) continue;
     if (!slowest || speed(peer.networkType) < speed(*slowest)) slowest = peer.networkType;
   }
   return slowest.value_or(kNetworkWifi);

@@ -15,6 +15,8 @@ class NetObserver : public NetObserverBase {
   explicit NetObserver(CallContext& context);
   ~NetObserver() override;
 
+  void onPeerState(uint32_t uid, const PeerStateMessage& state) override;
+
  private:
   Losses ownLosses() const override;
   Grades ownGrades() const override;

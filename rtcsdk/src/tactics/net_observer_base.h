@@ -27,7 +27,7 @@ class NetObserverBase : public INetObserver, public SlotOwner {
   int onOutgoingVideo(VideoLinkPacket& packet) override;
   int onIncomingVideo(VideoLinkPacket& packet) override;
   void onPeerMessage(uint32_t uid, std::string_view message) override;
-  void onPeerState(uint32_t uid, uint32_t flags) override {}
+  void onPeerState(uint32_t uid, const PeerStateMessage& state) override {}
   void reportNetworkQuality() override;
 
  protected:
@@ -45,7 +45,7 @@ class NetObserverBase : public INetObserver, public SlotOwner {
     AudioReception heard;  // since the last tick
     Losses told;           // of its own links
     std::optional<uint64_t> toldAtMs;
-    int32_t networkType = 0;  // as told
+    int32_t networkType = 0;  // as told last
   };
 
   NetObserverBase(CallContext& context, int32_t defaultBadLoss);

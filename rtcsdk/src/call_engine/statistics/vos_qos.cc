@@ -52,7 +52,7 @@ void QualityLevelTracker::update(NetworkQuality grade, int lossPercent) {
 }
 
 int QualityLevelTracker::recentLoss() const {
-  constexpr uint64_t kValidMs = 20'000;
+  constexpr uint64_t kValidMs = 60'000;  // whoever only listens for a while keeps the grade
   return steadyMs() - timeMs <= kValidMs ? value : 0;
 }
 

@@ -22,6 +22,10 @@ enum class StreamMode {
   kFeedbackWithSizes,  // and a change of size needs no key frame
 };
 
+// Larger pictures, such as a shared screen, have rules of their own: by those of the others, a narrow line
+// would carry hardly any of them.
+constexpr int kMaxUsualPixels = 640 * 480;
+
 // One VP8 stream: libvpx with our rules for references, quantizer, dropping and frame rate.
 class EncoderCore {
  public:

@@ -9,7 +9,6 @@ namespace {
 constexpr int kFramesPerRound = 4;
 constexpr double kRatePerStep = 4;
 constexpr double kMinRate = 4;
-constexpr double kMinRateAboveLadder = 1;  // of usual pictures without a smaller size
 constexpr double kMaxRate = 15;
 // A larger size needs a quantizer below this share of the worst one. A larger picture takes more bits, and a
 // coarser one has none to spare: on a narrow line the size would go up and down, with a key frame each time.
@@ -36,9 +35,7 @@ FrameRateAdaptation::Decision TradeRateForSize(double rate, const FrameRateAdapt
   // carries. A size may be rounded up a little.
   const auto rung = std::ranges::find_if(
       kRungs, [&](const Rung& candidate) { return frame.pixels <= 1.05 * candidate.pixels; });
-  if (rung == std::end(kRungs)) {
-    return {.frame_rate = std::max(rate, frame.pixels > kMaxUsualPixels ? kMinRate : kMinRateAboveLadder)};
-  }
+  if (rung == std::end(kRungs)) return {.frame_rate = std::max(rate, kMinRate)};
 
   const bool may_grow = !frame.largest_size && frame.base_q <= kQForLargerSize * frame.worst_q;
   const int up =

@@ -4,10 +4,6 @@
 
 namespace VoctaRTC::vp8 {
 
-// Larger pictures, such as a shared screen, have rules of their own: by those of the others, a narrow line
-// would carry hardly any of them.
-constexpr int kMaxUsualPixels = 640 * 480;
-
 // With every fourth frame of the feedback mode it lowers the frame rate when frames are dropped or the buffer
 // drains, and raises it while the quantizer is fine. At the ends of its range it trades frame rate for size.
 class FrameRateAdaptation {
@@ -23,7 +19,7 @@ class FrameRateAdaptation {
     bool largest_size = false;  // no larger one can be had for a lower frame rate
   };
   struct Decision {
-    double frame_rate = 0;  // at least 1
+    double frame_rate = 0;  // at least 3
     int resize_step = 0;    // -3 to 3 along the size ladder; positive is larger
   };
 

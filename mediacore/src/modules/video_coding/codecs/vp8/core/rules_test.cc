@@ -99,8 +99,7 @@ TEST(FrameRateAdaptationTest, TradesFrameRateForSizeInItsFourAreas) {
                              {226 * 128, 9.5, 7, 1, false, 18},
                              {480 * 360, 20, 20, 0, true},
                              {640 * 480, 20, 20, 0},
-                             {640 * 480, -2, 1, 0},
-                             {1280 * 720, -2, 4, 0}};
+                             {640 * 480, 0.25, 4, 0}};
   for (const Case& c : kCases) {
     FrameRateAdaptation adaptation;
     const FrameRateAdaptation::Frame frame = {.base_q = c.q,
