@@ -175,6 +175,8 @@ class ChatEngineWrapper final : public MediaEngineControl,
   media::IVideoEngine* m_videoEngine = nullptr;
   SendGap m_audioGap;
   SendGap m_videoGap;
+  uint16_t m_lastVoiceSequence = 0;  // as the voice engine counts
+  uint16_t m_voiceSequence = 0;      // as the others see it
   // With a preview the camera goes on after the call, but the call's packet processor doesn't.
   std::mutex m_sendVideoLock;
   bool m_sendsVideo = false;

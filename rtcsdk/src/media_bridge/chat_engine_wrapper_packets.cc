@@ -125,8 +125,12 @@ int ChatEngineWrapper::sendPacket(const void* payload, uint16_t length, uint32_t
   const uint64_t now = steadyMs();
   m_audioGap.measure(now);
   if (!payload || !length) return 0;
+  // What is muted takes no number, or the others would count it as lost.
+  const bool isMuted = m_context.parameters().audio.muteMe();
+  const uint16_t step = sequence - std::exchange(m_lastVoiceSequence, sequence);
+  if (!isMuted) m_voiceSequence += step;
   const auto packet = std::make_shared<AudioLinkPacket>();
-  packet->seq = sequence;
+  packet->seq = m_voiceSequence;
   packet->createTimeMs = now;
   packet->length = length;
   packet->payload = payloadOf(payload, length);
@@ -134,7 +138,7 @@ int ChatEngineWrapper::sendPacket(const void* payload, uint16_t length, uint32_t
   packet->kind = static_cast<uint8_t>(kind);
   packet->payloadType = static_cast<uint8_t>(payloadType);
   PacketProcessor* processor = packetProcessor();
-  if (processor && processor->onAudioPacket(*packet)) return 0;
+  if ((processor && processor->onAudioPacket(*packet)) || isMuted) return 0;
   m_audioQueue.push([this, packet] {
     stamp(*packet);
     if (ICallManager* call = m_context.callManager()) call->sendAudioPacket(*packet);

@@ -337,6 +337,20 @@ TEST_F(ChatEngineWrapperTest, VoiceGoesOutWhileTheCallIsJoined) {
   EXPECT_EQ(transport->sendPacket("voice", 5, 85, 1, 640, 12), -3);
 }
 
+TEST_F(ChatEngineWrapperTest, MutedVoiceTakesNoNumbers) {
+  join();
+  std::vector<uint16_t> numbers;
+  ON_CALL(*manager, sendAudioPacket(_)).WillByDefault([&](AudioLinkPacket& packet) {
+    numbers.push_back(packet.seq);
+  });
+  for (const uint16_t sequence : {1, 2, 3, 4, 5, 6}) {
+    settings().audio.muteMe.set(sequence == 3 || sequence == 4);
+    transport->sendPacket("voice", 5, 85, 1, 640, sequence);
+  }
+  run(10);
+  EXPECT_THAT(numbers, ElementsAre(1, 2, 3, 4));
+}
+
 TEST_F(ChatEngineWrapperTest, ASilentMicrophoneIsCounted) {
   join();
   run(4100);
