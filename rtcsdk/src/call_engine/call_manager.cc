@@ -207,11 +207,11 @@ int CallManager::requestClientRoleChange() {
 
 void CallManager::onLinkStateChanged(int, int code) {
   const bool wasConnected = m_context.isJoined();
-  const bool isFirst = !m_context.joinedMs();
   const bool isConnected =
       code == 0 || (m_vos && m_vos->hasJoinedLink()) || (m_directLink && m_directLink->isUsable());
   m_context.setJoined(isConnected);
   if (!isConnected) {
+    if (wasConnected) m_apartSinceMs = steadyMs();
     if (code != kErrorCanceled && wasConnected)
       m_context.engineContext().eventNotifier().onConnectionInterrupted();
     m_stateTimer.reset();
@@ -221,7 +221,7 @@ void CallManager::onLinkStateChanged(int, int code) {
   }
   m_lastVideoStateReportMs = 0;
   m_connectionLostTimer.reset();
-  if (isFirst) sendEarlyStreamMessages();
+  if (!wasConnected) repeatUnheardStreamMessages();
   startStreamSync();
   if (m_stateTimer) return;
   m_stateTimer =
@@ -353,10 +353,11 @@ void CallManager::sendStreamPacket(const StreamLinkPacket& packet) {
   m_vos->sendToAll([&](VosClient& link) { return link.sendStreamMessage(packet); });
 }
 
-// What was written while the call was being joined has reached nobody, and nobody knows to ask for it.
-void CallManager::sendEarlyStreamMessages() {
+// What was written before the join, or while the call was interrupted, has reached nobody. Users who don't
+// know of a stream can't ask for its messages.
+void CallManager::repeatUnheardStreamMessages() {
   if (!m_streamCache) return;
-  for (const StreamLinkPacket& packet : m_streamCache->writtenSince(0))
+  for (const StreamLinkPacket& packet : m_streamCache->writtenSince(m_apartSinceMs))
     sendStreamMessage(packet.streamId, packet.streamSeq, packet.payload);
 }
 

@@ -133,7 +133,7 @@ class CallManager : public ICallManager, public SlotOwner {
 
   void onStateTimer();
   void sendStreamPacket(const StreamLinkPacket& packet);
-  void sendEarlyStreamMessages();
+  void repeatUnheardStreamMessages();
   void repeatLastStreamMessages();
   void startStreamSync();
   void onStreamSyncTimer();
@@ -168,6 +168,7 @@ class CallManager : public ICallManager, public SlotOwner {
   uint16_t m_peerPacketSeq = 0;
   uint64_t m_lastVideoStateReportMs = 0;  // 0 before the first of each connection
   uint64_t m_audienceGraceEndMs = 0;
+  uint64_t m_apartSinceMs = 0;  // when the last interruption began; 0 before the first
   // A peer was heard that knows only the older relay: engine messages go to it by that relay.
   bool m_usesCompatibleRelay = false;
 };

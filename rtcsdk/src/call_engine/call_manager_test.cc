@@ -394,7 +394,7 @@ TEST_F(CallManagerTest, DataStreamsAreSynchronisedWhileThereIsALink) {
   EXPECT_EQ(sent.streamMessages.back().payload, "");
 }
 
-TEST_F(CallManagerTest, MessagesAreSaidAgainOnceTheCallIsJoinedAndBeforeTheGoodBye) {
+TEST_F(CallManagerTest, MessagesAreSaidAgainOnceTheOthersCanHearThemAndBeforeTheGoodBye) {
   const uint16_t stream = context->dataStreams().create(true, true);
   const auto write = [&](const char* text) {
     uint32_t sequence = 0;
@@ -415,9 +415,12 @@ TEST_F(CallManagerTest, MessagesAreSaidAgainOnceTheCallIsJoinedAndBeforeTheGoodB
   // Receivers take what was sent long before its neighbours for another stream's.
   EXPECT_EQ(sent.streamMessages.at(0).sendTimeMs, static_cast<uint32_t>(steadyMs()));
   EXPECT_THAT(takeTexts(), ElementsAre("early"));
+  run(10);
   manager().onLinkStateChanged(0, 106);
+  write("apart");
+  sent = {};
   manager().onLinkStateChanged(0, 0);
-  EXPECT_THAT(takeTexts(), IsEmpty());
+  EXPECT_THAT(takeTexts(), ElementsAre("apart"));
 
   write("old");
   run(2010);
