@@ -19,14 +19,16 @@ void BitrateAdjuster::onStreamStats(int, const VosStreamStatList& stats) {
   constexpr int kGoodLoss = 4;
   constexpr int kBadLoss = 15;
   constexpr int kLeastKbps = 10;  // from less no tenth leads up again
-  // A tenth of a low rate is never as much as 20.
-  const int worthwhileKbps = m_currentKbps < 210 ? 0 : 20;
   if (stats.streams.empty()) return;
   const StreamStat& last = stats.streams.back();
   if (last.loss <= kGoodLoss) {
     if (m_currentKbps >= static_cast<int>(m_maxKbps * 0.95)) return;
-    const int raised = static_cast<int>(std::min<int>(last.receivedKbps, m_currentKbps) * 1.1);
-    if (raised > m_currentKbps + worthwhileKbps) apply(raised);
+    // A tenth of a low rate is never as much as 20, and an encoder that shows few pictures seldom uses all of
+    // it.
+    const bool isLow = m_currentKbps < 210;
+    const int usedKbps = isLow ? m_currentKbps : std::min<int>(last.receivedKbps, m_currentKbps);
+    const int raised = static_cast<int>(usedKbps * 1.1);
+    if (raised > m_currentKbps + (isLow ? 0 : 20)) apply(raised);
   } else if (last.loss >= kBadLoss && last.sustainableKbps >= kLeastKbps) {
     apply(static_cast<int>(std::min<int>(last.sustainableKbps, m_currentKbps) * 1.05));
   }

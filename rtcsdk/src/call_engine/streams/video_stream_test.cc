@@ -309,9 +309,10 @@ TEST_F(LiveVideoTest, BitrateFollowsWhatTheServersReceive) {
   }
   call.signals().vosQualityGrade(0, {});
 
-  // However low it was, it rises to the profile's again.
-  EXPECT_EQ(told(15, 0, 10), 10);
-  for (int i = 0; i < 60; ++i) told(0, 1000, 0);
+  // However low it was, it rises to the profile's again, also when the encoder doesn't use all of a low rate.
+  int kbps = told(15, 0, 10);
+  EXPECT_EQ(kbps, 10);
+  for (int i = 0; i < 60; ++i) kbps = std::max(kbps, told(0, kbps < 210 ? kbps * 3 / 4 : kbps, 0));
   EXPECT_GE(told(20, 0, 1000), 475);
   call.signals().videoProfileApplied({.bitrateKbps = 1000});
   EXPECT_EQ(told(0, 1000, 0), 0);
