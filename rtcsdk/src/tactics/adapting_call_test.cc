@@ -116,11 +116,40 @@ TEST_F(AdaptingCallTest, AMutedUserIsNotGradedByWhatWasBefore) {
   world.run(60'000);
   ann.speaks = false;
   world.run(40'000);
-  EXPECT_THAT(gradesDuring(4000), Contains(MatchesRegex("network 0 [45] 1")));
+  EXPECT_THAT(gradesDuring(4000), Contains(MatchesRegex("network 0 [3-5] 1")));
   ann.set(R"({"rtc.audio.mute_me": true})");
   world.servers.setConditions({}, Way::kToRelay);
   world.run(70'000);
   EXPECT_THAT(gradesDuring(4000), Each(EndsWith(" 1 1")));
+}
+
+TEST_F(AdaptingCallTest, FramesAreRepeatedWhileAMutedPeerHearsBadly) {
+  joinBoth();
+  for (const Way way : {Way::kToRelay, Way::kFromRelay}) world.servers.setLine(2, way, {.lossPercent = 40});
+  world.run(100'000);
+  ASSERT_GE(ann.media.codecSettings.back().framesPerPacket, 6);
+  ann.media = {};
+  bob.set(R"({"rtc.audio.mute_me": true})");
+  bob.speaks = false;
+  world.run(240'000);
+  for (const AudioCodecSettings& settings : ann.media.codecSettings) EXPECT_GE(settings.framesPerPacket, 6);
+  // The media engine may stay for the next call.
+  ann.call().leaveChannel();
+  EXPECT_EQ(ann.media.codecSettings.back().framesPerPacket, 1);
+}
+
+TEST_F(AdaptingCallTest, ALongDelayEndsWithItsReasonThoughTheCallHasGrown) {
+  ann.context->networkMonitor().update({.localIpv4 = "127.0.0.1", .type = kNetwork2G});
+  joinBoth();
+  world.servers.setConditions({.lossPercent = 10}, Way::kToRelay);
+  world.run(60'000);
+  ASSERT_EQ(ann.media.codecSettings.back().minPlayoutDelayMs, 800);
+  world.servers.setConditions({}, Way::kToRelay);
+  for (uint32_t uid = 3; uid <= 8; ++uid) world.addClient(uid).join();
+  world.run(5000);
+  ann.context->networkMonitor().update({.localIpv4 = "127.0.0.1", .type = kNetworkWifi});
+  world.run(10'000);
+  EXPECT_EQ(ann.media.codecSettings.back().minPlayoutDelayMs, 100);
 }
 
 TEST_F(AdaptingCallTest, TwoPeersOnDifferentNetworksDoNotTakeTurns) {

@@ -49,7 +49,12 @@ NetObserver::NetObserver(CallContext& context) : NetObserverBase(context, kDefau
       kNominal.height, kNominal.width, kNominal.frameRate);
 }
 
-NetObserver::~NetObserver() { log(kLogDebug, "[tactics] NetObserver dtor........"); }
+NetObserver::~NetObserver() {
+  // With a preview or a device manager the media engine stays, and would repeat frames in the next call, too.
+  MediaEngineControl* media = m_context.mediaEngine();
+  if (media && m_holdUntilMs) media->setAudioCodec({.framesPerPacket = 1, .interleavesPerPacket = 0});
+  log(kLogDebug, "[tactics] NetObserver dtor........");
+}
 
 void NetObserver::onJoinChannel(const JoinChannelCommand&) {
   VideoSettings profile;
@@ -194,7 +199,8 @@ std::optional<TacticsRule> NetObserver::matchRule(uint32_t loss, const TacticsRu
   if (m_peerPoorDevice) return firstRule(m_config.poorDeviceRules, "poorDevicePeer", coversLoss);
   if (m_sendingVideo) return firstRule(m_config.videoRules, "sendVideoMode", matches);
   if (m_videoStatReceived) return firstRule(m_config.videoRules, "recvVideoMode", matches);
-  if (peerCount() > kMaxAudioPeers) return std::nullopt;
+  // A rule from before the call grew goes on following the losses, or it would stay for good.
+  if (peerCount() > kMaxAudioPeers && !m_holdUntilMs) return std::nullopt;
   return firstRule(m_config.audioRules, "audioMode", matches);
 }
 

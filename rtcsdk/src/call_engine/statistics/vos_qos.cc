@@ -90,13 +90,8 @@ LinkQuality VosQos::calculate(const VosPing1Response& report) {
   grade(m_video, report.video);
   log(kLogDebug, "calc a+v vos qos: -------");
   grade(m_all, all);
-  return {m_rttMs,
-          m_all.tx.recentLoss(),
-          m_all.rx.recentLoss(),
-          m_audio.tx.recentLoss(),
-          m_audio.rx.recentLoss(),
-          m_video.tx.recentLoss(),
-          m_video.rx.recentLoss()};
+  return {m_rttMs,          m_all.txLoss(),   m_all.rxLoss(),  m_audio.txLoss(),
+          m_audio.rxLoss(), m_video.txLoss(), m_video.rxLoss()};
 }
 
 void VosQos::grade(Stream& stream, const LinkPacketCounts& totals) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <deque>
 
@@ -16,8 +17,7 @@ NetworkQuality qualityOfLoss(int lossPercent);
 struct QualityLevelTracker {
   void reset() { *this = {}; }
   void update(NetworkQuality grade, int lossPercent);
-  // Returns 0 when there was no grade lately: whoever is muted sends too little for one, and the line may
-  // have changed since.
+  // Returns 0 when there was no grade lately.
   int recentLoss() const;
 
   int count = 0;
@@ -61,6 +61,11 @@ class VosQos {
     LinkPacketCounts start;
     QualityLevelTracker tx;
     QualityLevelTracker rx;
+
+    // A muted user sends too little for a grade. The last one holds for a while, and then only as far as the
+    // way back is bad, too: the line may have changed since.
+    int txLoss() const { return std::max(tx.recentLoss(), std::min(tx.value, rx.recentLoss())); }
+    int rxLoss() const { return rx.recentLoss(); }
   };
   struct Grade {
     NetworkQuality quality;
