@@ -55,7 +55,7 @@ class RemotePeer {
   bool setState(PeerStateBit bit, bool value) {
     const bool changed = state[bit] != value;
     state[bit] = value;
-    // A muted user goes on numbering the voice packets that aren't sent.
+    // Earlier builds go on numbering a muted user's voice packets, though they don't send them.
     if (changed && bit == kRemoteAudioMuted) m_audioStat.reset();
     return changed;
   }
