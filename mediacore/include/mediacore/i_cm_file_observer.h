@@ -65,7 +65,7 @@ class ICMFile : public ACMAudioFileCallback, public VCMVideoFileCallback {
 class ICMFileObserver {
  public:
   // User 0 is the local one. May return null. A user who comes back, or was muted for some seconds, gets new
-  // files: don't write them over the old ones.
+  // files, and so do all after the loudspeaker was away: don't write them over the old ones.
   virtual ICMFile* CreateFile(uint32_t uid) = 0;
   // Gets the packets of remote voices, decrypted, while "che.video.server_mode" is false, which counts with
   // video enabled. Neither they nor pictures are decoded then, but coded pictures still go to their files.

@@ -106,7 +106,7 @@ NS_ASSUME_NONNULL_BEGIN
                 delay:(NSUInteger)delay
                  lost:(NSUInteger)lost;
 // Who speaks, after enableAudioVolumeIndication:smooth:. The local user comes alone, the others together.
-// Volumes go from 0 to 255.
+// Whoever of them has been silent for a second comes once more, with volume 0. Volumes go from 0 to 255.
 - (void)rtcEngine:(VoctaRtcEngineKit*)engine
     reportAudioVolumeIndicationOfSpeakers:(NSArray<VoctaRtcAudioVolumeInfo*>*)speakers
                               totalVolume:(NSInteger)totalVolume;

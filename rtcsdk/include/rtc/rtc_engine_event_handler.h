@@ -130,8 +130,8 @@ class IRtcEngineEventHandler {
   // How a remote user is heard: from 1, best, to 5. `delay` in ms, of which 130 are allowed for the sound
   // devices; `lost` in percent.
   virtual void onAudioQuality(uint32_t uid, int quality, uint16_t delay, uint16_t lost) {}
-  // Who speaks, and how loud: the local user in one call, the others in another. Needs the parameter
-  // "che.audio.volume_indication".
+  // Who speaks, and how loud: the local user in one call, the others in another. Whoever of them has been
+  // silent for a second comes once more, with volume 0. Needs the parameter "che.audio.volume_indication".
   virtual void onAudioVolumeIndication(const AudioVolumeInfo* speakers, uint32_t speakerCount,
                                        int totalVolume) {}
 

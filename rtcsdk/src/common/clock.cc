@@ -1,14 +1,18 @@
 #include "common/clock.h"
 
+#include <time.h>
+
 #include <atomic>
 #include <chrono>
 
 namespace vocta::rtc {
 namespace {
 
+// Goes on while the machine sleeps, unlike std::chrono::steady_clock.
 uint64_t realSteadyMs() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+  timespec now;
+  clock_gettime(CLOCK_BOOTTIME, &now);
+  return static_cast<uint64_t>(now.tv_sec) * 1000 + static_cast<uint64_t>(now.tv_nsec) / 1'000'000;
 }
 
 uint64_t realWallClockMs() {

@@ -15,6 +15,7 @@ constexpr int kMaxTimestampsPerMs = 48;  // the new call's codec may be another
 // Playout stands still when both of these are exceeded.
 constexpr int64_t kMaxPullPauseMs = 500;
 constexpr int kMaxPushesBetweenPulls = 25;
+constexpr int64_t kMaxStandstillMs = 1000;  // a shorter one is made up for by playing faster
 constexpr float kNoiseBytesPerFactorE = 93.8f;
 
 constexpr int kPayloadTypeMask = 0x7F;
@@ -147,7 +148,10 @@ void AudioPlayer::Report(int frequency) {
   neteq_->GetJitterStatistics(uid_, statistics);
 }
 
-bool AudioPlayer::Expire() const { return TickTime::Milliseconds() - last_received_ms_ > kExpiryMs; }
+bool AudioPlayer::Expire() const {
+  const int64_t now_ms = TickTime::Milliseconds();
+  return now_ms - last_received_ms_ > kExpiryMs || now_ms - last_pull_ms_ > kMaxStandstillMs;
+}
 
 // A packet that was sent again may be old too. But a new call counts from 0, and began in the pause or just
 // before it.

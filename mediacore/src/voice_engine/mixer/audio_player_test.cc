@@ -173,7 +173,8 @@ TEST_F(AudioPlayerTest, PlaysWhatCameAtTheRateThatIsAskedFor) {
 
 TEST_F(AudioPlayerTest, ExpiresAfterFifteenSecondsOfNothing) {
   Push(L16(sounds::ToneBlock(400, 8000, 16000)), kL16At16kHz);
-  TickTime::AdvanceFakeClock(15'000);
+  TickTime::AdvanceFakeClock(14'990);
+  Pull();
   EXPECT_FALSE(player.Expire());
   TickTime::AdvanceFakeClock(1);
   EXPECT_TRUE(player.Expire());

@@ -9,6 +9,7 @@
 #include "common_audio/resampler/simple_resampler.h"
 #include "modules/audio_coding/codecs/audio_profile.h"
 #include "system_wrappers/logging/trace.h"
+#include "system_wrappers/tick_time.h"
 #include "voice_engine/mixer/frame_mixing.h"
 
 namespace VoctaRTC {
@@ -448,7 +449,17 @@ void OutputMixer::ReportRecap() {
 }
 
 void OutputMixer::ReportSpeakers() {
-  const SpeakersReport& report = conference_->ReportActiveUserVolume();
+  constexpr int64_t kLongestPauseMs = 1000;  // between words: else the volume would blink
+  SpeakersReport report = conference_->ReportActiveUserVolume();
+  // Whoever has fallen silent is told once more, or the application would show the last volume for good.
+  const int64_t now_ms = TickTime::Milliseconds();
+  for (const auto& speaker : report.speakers) last_told_ms_[speaker.uid] = now_ms;
+  std::erase_if(last_told_ms_, [&](const auto& last) {
+    const auto& [uid, told_ms] = last;
+    if (now_ms - told_ms <= kLongestPauseMs) return false;
+    report.speakers.push_back({.uid = uid, .volume = 0});
+    return true;
+  });
   if (report.speakers.empty() || neteq_ == nullptr) return;
   neteq_->GetSpeakersReport(report.speakers, report.total_volume);
   Trace::Add(kTraceDebugInfo, kTraceVoice, instance_id_, "Reporting far end speaker total volume : %d",

@@ -65,13 +65,15 @@ class OutputMixerTest : public testing::Test {
   std::vector<int16_t> Talk(const std::vector<uint32_t>& users, int blocks = 50, int channels = 1) {
     std::vector<int16_t> heard;
     for (int i = 0; i < blocks; ++i, ++time) {
-      for (const uint32_t uid : users) {
-        const std::vector<uint8_t> payload = L16(sounds::ToneBlock(ToneOf(uid), 4000, 16000, time));
-        mixer.PushPayload(uid, payload, kL16At16kHz, time * 160u, static_cast<uint16_t>(time), 1);
-      }
+      for (const uint32_t uid : users) Say(uid);
       heard = Play(channels);
     }
     return heard;
+  }
+
+  void Say(uint32_t uid) {
+    const std::vector<uint8_t> payload = L16(sounds::ToneBlock(ToneOf(uid), 4000, 16000, time));
+    mixer.PushPayload(uid, payload, kL16At16kHz, time * 160u, static_cast<uint16_t>(time), 1);
   }
 
   std::vector<int16_t> Play(int channels = 1) {
@@ -189,6 +191,20 @@ TEST_F(OutputMixerTest, AUserWhoComesBackIsHeardAtOnce) {
   }
 }
 
+TEST_F(OutputMixerTest, NobodyIsLateAfterTheLoudspeakerWasAway) {
+  for (const int away_blocks : {150, 500}) {
+    Talk({1}, 100);
+    for (int i = 0; i < away_blocks; ++i, ++time) {
+      Say(1);
+      TickTime::AdvanceFakeClock(10);
+    }
+    Talk({1}, 50);
+    uint32_t played = 0;
+    ASSERT_EQ(mixer.GetPlayoutTimestampNir(1, played), 0);
+    EXPECT_LT(time * 160 - played, 200 * 16u) << away_blocks;
+  }
+}
+
 TEST_F(OutputMixerTest, APacketThatWasSentAgainDoesNotEndItsUser) {
   Talk({1}, 1200);
   Talk({}, 30);
@@ -222,6 +238,20 @@ TEST_F(OutputMixerTest, ReportsSpeakersAtTheInterval) {
     Talk({1, 2}, 100);
     EXPECT_EQ(neteq.speaker_reports, reports) << interval_ms;
   }
+}
+
+TEST_F(OutputMixerTest, ReportsOnceThatSomebodyHasFallenSilent) {
+  RecordingNetEQ neteq;
+  mixer.set_neteq_statistics(&neteq);
+  mixer.SetVolumeReportEnable(200, 10);
+  for (int word = 0; word < 3; ++word) {
+    Talk({2, 3}, 50);
+    Talk({3}, 50);
+  }
+  Talk({3}, 300);
+  EXPECT_THAT(neteq.volumes[2], testing::Contains(0).Times(1));
+  EXPECT_EQ(neteq.volumes[2].back(), 0);
+  EXPECT_THAT(neteq.volumes[3], Each(testing::Gt(0)));
 }
 
 TEST_F(OutputMixerTest, TheGainMutesAndRaises) {

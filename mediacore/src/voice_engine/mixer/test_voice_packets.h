@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <span>
 #include <utility>
 #include <vector>
@@ -37,6 +38,7 @@ class RecordingNetEQ final : public ChENetEQ {
   }
   int GetSpeakersReport(std::span<const SpeakerVolume> speakers, int total_volume) override {
     ++speaker_reports;
+    for (const SpeakerVolume& speaker : speakers) volumes[speaker.uid].push_back(speaker.volume);
     return 0;
   }
 
@@ -44,6 +46,7 @@ class RecordingNetEQ final : public ChENetEQ {
   int pulls = 0;
   int recaps = 0;
   int speaker_reports = 0;
+  std::map<int32_t, std::vector<int32_t>> volumes;  // by uid
 };
 
 }  // namespace VoctaRTC

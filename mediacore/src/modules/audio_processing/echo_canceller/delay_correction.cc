@@ -37,15 +37,18 @@ int DelayCorrection::Judge(const Measurement& now, const Circumstances& circumst
 int DelayCorrection::BringIntoReach(int delay_ms, float match, float filter_attenuation_db) {
   constexpr int kReachMs = 80;        // the room's tail needs the rest of the filter
   constexpr int kNewDelayMs = 40;     // leaves room for an echo that comes earlier later on
+  constexpr int kLeastTotalMs = -40;  // for an echo that comes before the devices' own account of it
   constexpr float kMinMatch = 0.55f;  // two people who talk at once don't come to 0.5
   constexpr float kFoundDb = 10;
   constexpr int kPatience = 50;  // frames: sounds that repeat themselves fit several delays by turns
-  const bool is_out_of_reach = delay_ms < 0 || delay_ms >= kReachMs;
+  const bool is_out_of_reach = delay_ms <= 0 || delay_ms >= kReachMs;
   const bool is_lost = is_out_of_reach && match >= kMinMatch && filter_attenuation_db < kFoundDb;
   lost_frames_ = is_lost ? lost_frames_ + 1 : 0;
   if (lost_frames_ < kPatience) return 0;
   lost_frames_ = 0;
-  return Add(std::clamp(total_ms_ + delay_ms - kNewDelayMs, 0, kMaxTotalMs) - total_ms_);
+  const int right_total_ms = total_ms_ + delay_ms;
+  const int least_ms = right_total_ms > 0 ? 0 : kLeastTotalMs;
+  return Add(std::clamp(right_total_ms - kNewDelayMs, least_ms, kMaxTotalMs) - total_ms_);
 }
 
 int DelayCorrection::Add(int ms) {

@@ -108,6 +108,22 @@ TEST_F(EchoCancellerTest, BringsALateEchoIntoReachWhereverItMoves) {
   }
 }
 
+// Two devices' clocks drift until much of what is played waits for the microphone, or hardly anything.
+TEST_F(EchoCancellerTest, FindsAnEchoThatComesBeforeTheDevicesAccountOfIt) {
+  const Signal far = NoiseAt(-20, 5 * kRate);
+  const Signal echo = Delayed(far, 0, 0.25);
+  for (const int waiting_ms : {10, 60}) {
+    Start(kRate);
+    const int waiting = waiting_ms * kRate / 1000;
+    for (int at = 0; at < waiting; at += 160) VrtcAec_BufferFarend(aec, &far[at], 160);
+    InPieces(Signal(echo.begin(), echo.end() - waiting), 160, [&](int16_t* piece, size_t at) {
+      VrtcAec_BufferFarend(aec, &far[at + waiting], 160);
+      VrtcAec_Process(aec, piece, nullptr, piece, nullptr, 160, waiting_ms + 20, 0, -1);
+    });
+    EXPECT_GT(VrtcAec_filter_attenuation_db(core), 15) << waiting_ms;
+  }
+}
+
 TEST_F(EchoCancellerTest, BringsTheEchoOfShortWordsIntoReach) {
   Signal far = NoiseAt(-20, 7 * kRate);
   for (size_t i = 0; i < far.size(); ++i) {

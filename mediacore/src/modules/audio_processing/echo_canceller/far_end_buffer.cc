@@ -52,7 +52,7 @@ void KnownDelay::Update(int current_delay) {
 
 void KnownDelay::Add(int samples) {
   filtered_ += samples;
-  known_ += samples;
+  known_ = std::max(known_ + samples, 0);  // what is still to come can't be read; see IsBlockToSpare
 }
 
 void KnownDelay::Forget() { filtered_ = known_ = frames_astray_ = 0; }
