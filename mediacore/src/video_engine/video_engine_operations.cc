@@ -79,8 +79,10 @@ int VideoEngineImpl::setCaptureDevice(const char* id) {
 }
 
 int VideoEngineImpl::setCaptureRotation(int degrees) {
+  const auto hold = serialised();
   videoTrace(kTraceInfo, "%s: %d", __func__, degrees);
   m_device.setCaptureRotation(degrees);
+  m_device.cropTo(m_encoding.sizes().target);
   return 0;
 }
 
@@ -263,7 +265,9 @@ int VideoEngineImpl::setRenderRotation(int degrees) {
 
 int VideoEngineImpl::setViewOrientation(uint32_t uid, int orientation) {
   const auto hold = serialised();
-  return m_views.setViewOrientation(uid, orientation);
+  const int result = m_views.setViewOrientation(uid, orientation);
+  m_device.cropTo(m_encoding.sizes().target);
+  return result;
 }
 
 int VideoEngineImpl::EnableLocalViewMirror(bool enable) {

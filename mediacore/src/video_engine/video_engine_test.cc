@@ -294,6 +294,11 @@ TEST_F(VideoEngineTest, TheSmallStreamIsSentOnceSomebodyAsks) {
     EXPECT_EQ(m_sent.back().info.flags, 0);
     EXPECT_THAT(video()->getUserParams(7), ContainsRegex(" high 0 vedio 1.. x .. uid 7 connected 1 "));
   }
+  // A web user comes. VP8 has no small stream there, so servers must not wait for one.
+  ASSERT_EQ(video()->setCodec(kCodecVp8), 0);
+  video().stream = kLargeStream;
+  ASSERT_TRUE(seesMore(7));
+  EXPECT_EQ(m_sent.back().info.flags, PacketInfo::kSingleStream);
 }
 
 TEST_F(VideoEngineTest, ViewsChangeInACall) {

@@ -104,13 +104,19 @@ bool CaptureDevice::followCamera() {
   return open->Started();
 }
 
+bool CaptureDevice::isCameraBack() {
+  ViECapturer* const open = m_index < kExternal && m_isCapturing ? capturer() : nullptr;
+  return open && !open->Started() && findCamera(open->CurrentDeviceName()) >= 0;
+}
+
 void CaptureDevice::cropTo(PictureSize size) {
   // A desktop is shown whole. Beside the application's source, a size would start the external device's black
   // pictures.
   if (!m_crops || isDesktop(m_index) || m_isSource) return;
   ViECapturer* const open = capturer();
   if (!open) return;
-  if (IsLiveBroadcasting() && size.width < size.height) std::swap(size.width, size.height);
+  // A broadcast's pictures are turned only on their way to the encoder.
+  if (IsLiveBroadcasting() && GetVideoSourceRotation() % 2 != 0) std::swap(size.width, size.height);
   open->SetTargetWidthHeight(size);
 }
 
@@ -120,8 +126,6 @@ void CaptureDevice::chooseBaseRotation() {
   int orientation = 0;
   if (m_index == kExternal) {
     if (get(profile::kZelapp)) m_baseRotation = 270;
-  } else if (isDesktop(m_index)) {
-    return;
   } else if (m_inputs.GetOrientation(m_uniqueId, orientation) == 0) {
     m_baseRotation = 0;
   } else {

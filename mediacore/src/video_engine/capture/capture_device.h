@@ -46,14 +46,17 @@ class CaptureDevice {
   // Gives the open camera its new index, when others have come or gone. Returns false when it has ended by
   // itself.
   bool followCamera();
+  // Whether the open camera has ended by itself, as it does when it is unplugged, and is there again.
+  bool isCameraBack();
 
   bool crops() const { return m_crops; }
   void EnableCropping(bool enable) { m_crops = enable; }
-  // Has the open capturer cut its pictures to this shape, while cropping is on.
+  // Has the open capturer cut its pictures to the shape that is sent, while cropping is on. To be called
+  // again when the rotation has changed.
   void cropTo(PictureSize size);
 
   // --- Rotation
-  // Chooses the rotation with which the open device tags its pictures.
+  // Chooses the rotation with which the open camera or external device tags its pictures.
   void chooseBaseRotation();
   int baseRotation() const { return m_baseRotation; }
   int captureRotation() const { return m_captureRotation; }

@@ -106,13 +106,26 @@ void LocalVideo::forgetShare() {
 int LocalVideo::resume() { return m_isEnabled && (m_isWanted || m_share) ? start(nullptr) : 0; }
 
 void LocalVideo::startWhatWaits() {
+  if (!m_context.isInitialized() || get(profile::kAudienceMode)) return;
+  if (m_device.isCameraBack()) return reopenCamera();
   const bool waits = m_share || (m_isWanted && thePipelineManager.ExistsExtSource());
-  if (!waits || !m_context.isInitialized() || get(profile::kAudienceMode)) return;
+  if (!waits) return;
   if (m_device.isCapturing()) {
     if (m_device.followCamera()) return;
     suspend();
   }
   if (resume()) stopDesktopCapture();
+}
+
+// The encoder goes on as after a pause. If it began anew, its low first rate would pass for a narrow line's.
+void LocalVideo::reopenCamera() {
+  const int index = camera();
+  if (m_views.isLocalRendering()) m_views.stopLocalRender();
+  m_device.capturer()->DeregisterFrameCallback(&m_feed);
+  m_device.close();
+  if (m_device.open(index) || startDevice(nullptr)) return closeDevice();
+  m_device.setCapturing(true);
+  m_views.startLocalRender();
 }
 
 int LocalVideo::start(const IVideoEngine::CaptureCapability* capability) {
@@ -156,6 +169,7 @@ int LocalVideo::startDevice(const IVideoEngine::CaptureCapability* capability) {
 
 int LocalVideo::prepareEncoder(ViECapturer& capturer) {
   if (!CaptureDevice::isDesktop(m_device.index())) {
+    m_device.chooseBaseRotation();  // first, for its pictures are cut by it
     m_encoding.prepareCamera();
     return 0;
   }
@@ -172,7 +186,6 @@ int LocalVideo::connectEncoder(ViECapturer& capturer) {
     return videoTrace.Fail("%s: Capture device RegisterFrameCallback failed", "startCapture");
   }
   capturer.EnableCapturePreDecimator(true);
-  m_device.chooseBaseRotation();
   return 0;
 }
 

@@ -43,8 +43,8 @@ class LocalVideo {
   // What was chosen stays so while nothing may run.
   int suspend();
   int resume();
-  // To be called now and then. Starts what could not run when it was chosen: a share during which the engine
-  // began anew, and the application's source where there is no camera.
+  // To be called now and then. Starts what could not run: a share during which the engine began anew, the
+  // application's source where there is no camera, and a camera that was unplugged for a while.
   void startWhatWaits();
 
  private:
@@ -53,6 +53,7 @@ class LocalVideo {
   int prepareEncoder(VoctaRTC::ViECapturer& capturer);
   int connectEncoder(VoctaRTC::ViECapturer& capturer);
   VoctaRTC::VideoCaptureCapability capabilityForTarget() const;
+  void reopenCamera();
   void closeDevice();
   int camera();
   void forgetShare();

@@ -85,6 +85,29 @@ TEST_F(LocalVideoTest, TheCameraIsCutToTheShapeThatIsSent) {
   EXPECT_TRUE(runUntil([&] { return captured().rotation == 90; }));
 }
 
+// Its pictures are turned after they are cut, and nothing may be lost to two cuts.
+TEST_F(LocalVideoTest, ABroadcastShowsAllOfTheCameraThatFitsItsShape) {
+  create(R"("applicationMode": 1, "standardVP8": true)");
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  constexpr int kUpright = 1, kOnTheSide = 3;
+  const struct {
+    PictureSize sent;
+    int held;
+    PictureSize cut;
+  } cases[] = {{{640, 360}, kUpright, {640, 360}},
+               {{640, 360}, kOnTheSide, {272, 480}},
+               {{352, 640}, kOnTheSide, {640, 352}},
+               {{352, 640}, kUpright, {264, 480}}};
+  for (const auto& [sent, held, cut] : cases) {
+    video()->setCodecResolution(sent.width, sent.height);
+    video()->setViewOrientation(0, held);
+    EXPECT_TRUE(captures(cut)) << sent.width << " held " << held;
+  }
+  set(profile::kCustomRotation, true);
+  video()->setCaptureRotation(90);
+  EXPECT_TRUE(captures({640, 352}));
+}
+
 TEST_F(LocalVideoTest, ThePreviewIsMirroredAndEndsWithTheCapture) {
   EXPECT_EQ(video()->startLocalRender(), -1);
   EXPECT_TRUE(wasReported(VideoStatus::kLocalRenderBeforeCapture));
@@ -166,6 +189,23 @@ TEST_F(LocalVideoTest, CamerasAreChosenWhileOthersComeAndGo) {
   simulated_camera::plugIn(second);
   EXPECT_EQ(video()->setCaptureDevice("second"), 0);
   EXPECT_TRUE(simulated_camera::waitUntilRunning("second"));
+}
+
+TEST_F(LocalVideoTest, ACameraThatIsPluggedInAgainGoesOn) {
+  simulated_camera::plugIn({.id = "other", .runsInRealTime = false});
+  video().show(0);
+  video().show(7);
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  ASSERT_TRUE(seesMore(7));
+  simulated_camera::unplug(m_camera.id);
+  video()->checkUserOffline();
+  EXPECT_FALSE(simulated_camera::format("other")) << "nobody has chosen it";
+
+  simulated_camera::plugIn(m_camera);
+  video()->checkUserOffline();
+  EXPECT_TRUE(simulated_camera::waitUntilRunning(m_camera.id));
+  EXPECT_TRUE(seesMore(0));
+  EXPECT_TRUE(seesMore(7));
 }
 
 TEST_F(LocalVideoTest, ACameraThatIsChosenAfterAFailedStartRuns) {

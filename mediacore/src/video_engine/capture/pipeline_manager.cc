@@ -2,7 +2,10 @@
 
 #include <libyuv/convert.h>
 
+#include <utility>
+
 #include "common_video/frame_utils.h"
+#include "common_video/video_mode.h"
 #include "video_engine/capture/frame_cropping.h"
 #include "video_engine/video_trace.h"
 
@@ -91,8 +94,13 @@ void PipelineManager::Deliver(void* context, const void* pixels, int width, int 
 void PipelineManager::deliver(const Picture& picture) {
   std::scoped_lock hold(m_destinationLock);
   if (!m_isEnabled || !m_hasSource || !m_destination || !m_destination->takesExternalFrames()) return;
-  const PictureSize sent = m_destination->sentSize();
+  PictureSize sent = m_destination->sentSize();
   if (!sent.IsSet()) return pipelineTrace(kTraceError, "Invalid encoder size!");
+  // A broadcast's picture is turned only on its way to the encoder. One that gets the sent shape by that must
+  // not lose it here; one that loses it by that is cut there, to its middle.
+  const bool isTurned = VoctaRTC::IsLiveBroadcasting() && picture.rotation / 90 % 2 != 0;
+  const bool isLying = picture.usable.width > picture.usable.height;
+  if (isTurned && isLying != (sent.width > sent.height)) std::swap(sent.width, sent.height);
 
   const PictureSize taken = fitAspect(picture.usable, sent.Aspect());
   const bool isSplit = picture.format == VideoSource::kImc2;

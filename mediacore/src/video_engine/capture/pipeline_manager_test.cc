@@ -5,6 +5,7 @@
 #include <climits>
 #include <optional>
 
+#include "common_video/video_mode.h"
 #include "testing/pictures/patterns.h"
 #include "testing/pictures/video_frames.h"
 
@@ -25,10 +26,10 @@ class PipelineManagerTest : public testing::Test, PipelineManager::Destination {
   }
 
   std::optional<Picture> deliver(const void* pixels, PictureSize size, Margins crop = {},
-                                 int format = VideoSource::kI420) {
+                                 int format = VideoSource::kI420, int rotation = 0) {
     m_delivered.reset();
     m_source.deliver(m_source.context, pixels, size.width, size.height, crop.left, crop.top, crop.right,
-                     crop.bottom, 0, 0, format);
+                     crop.bottom, rotation, 0, format);
     return m_delivered;
   }
 
@@ -68,6 +69,21 @@ TEST_F(PipelineManagerTest, KeepsTheRightOrLowerPartInTheCodecsShape) {
                            source.plane(0) + top * size.width + left));
     EXPECT_EQ(frame->plane(2)[0], source.plane(2)[top / 2 * size.width / 2 + left / 2]);
   }
+}
+
+TEST_F(PipelineManagerTest, ABroadcastsPictureThatWillStandIsntCutBefore) {
+  const Picture source = pictures::Noise(640, 360, 1);
+  const auto widthWhenTurned = [&](int rotation) {
+    return deliver(source.bytes.data(), {640, 360}, {}, VideoSource::kI420, rotation)->width;
+  };
+  m_codecSize = {360, 640};
+  EXPECT_EQ(widthWhenTurned(270), 202) << "in a call the receivers turn it";
+  VoctaRTC::gApplicationMode = VoctaRTC::kApplicationModeLive;
+  EXPECT_EQ(widthWhenTurned(270), 640);
+  EXPECT_EQ(widthWhenTurned(180), 202);
+  m_codecSize = {640, 360};
+  EXPECT_EQ(widthWhenTurned(90), 640) << "it keeps its middle when it is turned";
+  VoctaRTC::gApplicationMode = 0;
 }
 
 TEST_F(PipelineManagerTest, ConvertsEachFormat) {

@@ -108,6 +108,8 @@ std::span<const uint8_t> PacketSender::withRotation(std::span<const uint8_t> pac
 }
 
 PacketInfo PacketSender::describe(std::span<const uint8_t> packet, const PacketPlace& place) const {
+  // VP8 has no small stream over standard RTP, and servers would wait for one.
+  const bool isSingleStream = m_isSingleStream || (!g_tv_fec && !m_encoding.isH264());
   return {.data = packet.data(),
           .length = static_cast<uint16_t>(packet.size()),
           .frameNumber = place.frame_number,
@@ -116,7 +118,7 @@ PacketInfo PacketSender::describe(std::span<const uint8_t> packet, const PacketP
           .codec = m_encoding.codecIndex() + (g_tv_fec ? PacketInfo::kEvpVp8 : PacketInfo::kStandardVp8),
           .frameKind = kindOf(place.frame_type),
           .streamType = place.stream_index,
-          .flags = (m_isSingleStream ? PacketInfo::kSingleStream : 0) |
+          .flags = (isSingleStream ? PacketInfo::kSingleStream : 0) |
                    (m_encoding.usesHardware() ? PacketInfo::kHardwareEncoder : 0),
           .version = kPacketVersion};
 }
