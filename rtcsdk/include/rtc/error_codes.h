@@ -30,8 +30,8 @@ enum ErrorCode : int {
   kErrorInvalidChannelName = 102,
   kErrorNoChannelAvailable = 103,
   kErrorLookupChannelTimedOut = 104,  // no directory server answers; the engine tries on
-  kErrorLookupChannelRejected = 105,
-  kErrorOpenChannelTimedOut = 106,  // a media server is silent; the engine tries on
+  kErrorLookupChannelRejected = 105,  // a directory server refuses for another reason; the engine tries on
+  kErrorOpenChannelTimedOut = 106,    // a media server is silent; the engine tries on
   kErrorOpenChannelRejected = 107,
   kErrorChannelKeyExpired = 109,  // after onRequestChannelKey: renewChannelKey
   kErrorInvalidChannelKey = 110,  // the same

@@ -154,8 +154,9 @@ void VocsClient::onRenewChannelKey(const std::string& key) {
     ConnectionState& state = m_context.session().connectionState;
     if (state != ConnectionState::kAborted) return;
     state = ConnectionState::kLost;
-    // A media server ended the call, long after the directory had answered.
-    if (!m_isRunning) runJob(Mode::kCreateChannel);
+    // When a media server ended the call, the directory had answered long before.
+    m_isRunning = true;
+    requestFromNextServer();  // `runJob` would wait for the answers to the old key
   }
 }
 
@@ -240,7 +241,8 @@ int VocsClient::selectServer(SocketAddress& server) {
     log(kLogError, "[vocs] no available vocs");
     return -kErrorNoChannelAvailable;
   }
-  if (!wasAsked(server)) m_asked.push_back(server);
+  std::erase_if(m_asked, [&](const Question& question) { return question.server == server; });
+  m_asked.push_back({server, m_key});
   connectCompanion(server);
   return 0;
 }
@@ -248,15 +250,16 @@ int VocsClient::selectServer(SocketAddress& server) {
 bool VocsClient::openSocket() {
   const auto onPacket = [this](udp_server&, const SocketAddress& sender, Unpacker& unpacker, uint16_t service,
                                uint16_t uri) {
-    if (!wasAsked(sender)) return;
+    if (!findQuestion(sender)) return;
     m_dispatcher.dispatch(sender, unpacker, service, uri, kUdp);
   };
   return m_udp.open(onPacket, isIpv6Only() ? AF_INET6 : AF_INET);
 }
 
 // Only a server that was asked may tell us where our channel is.
-bool VocsClient::wasAsked(const SocketAddress& server) const {
-  return std::find(m_asked.begin(), m_asked.end(), server) != m_asked.end();
+const VocsClient::Question* VocsClient::findQuestion(const SocketAddress& server) const {
+  const auto question = std::ranges::find(m_asked, server, &Question::server);
+  return question == m_asked.end() ? nullptr : &*question;
 }
 
 void VocsClient::connectCompanion(const SocketAddress& server) {
@@ -383,8 +386,17 @@ void VocsClient::onChannelAnswer(const Answer& answer, std::vector<VosEntry> ser
     log(kLogError,
         "[vocs/%c] responsed from %s with error: %d, elapsed: %d, server ts: %llu. connection aborted", via,
         name.c_str(), answer.code, elapsedMs, serverTs);
-    m_servers.reportResult(responder.address, static_cast<int>(answer.code));
+    const bool isNews = m_servers.reportResult(responder.address, static_cast<int>(answer.code));
+    // A refusal of a key that was renewed meanwhile would end the call again, and the application may have no
+    // other key to give.
+    const Question* question = findQuestion(responder.address);
+    if (question && question->key != m_key) return;
     result.error = errorOfChannelRefusal(answer.code);
+    if (result.error == kErrorLookupChannelRejected) {
+      // The application can't help. Other servers may still say yes, or this one when it's asked again.
+      if (isNews) emitResult(result);
+      return;
+    }
     emitResult(result);
     m_context.session().connectionState = ConnectionState::kAborted;
     return;

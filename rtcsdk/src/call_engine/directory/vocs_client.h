@@ -46,6 +46,10 @@ class VocsClient : public SlotOwner, public TcpClientObserver {
     SocketAddress address;
     Transport transport;
   };
+  struct Question {
+    SocketAddress server;
+    std::string key;
+  };
 
   void onJoinChannel(const JoinChannelCommand& command);
   void onServersNeeded();
@@ -59,7 +63,7 @@ class VocsClient : public SlotOwner, public TcpClientObserver {
   int requestFromNextServer();
   int selectServer(SocketAddress& server);
   bool openSocket();
-  bool wasAsked(const SocketAddress& server) const;
+  const Question* findQuestion(const SocketAddress& server) const;
   void connectCompanion(const SocketAddress& server);
   void onTimer();
 
@@ -101,7 +105,7 @@ class VocsClient : public SlotOwner, public TcpClientObserver {
 
   uint32_t m_answerCount = 0;
   uint64_t m_jobStartMs = 0;
-  std::vector<SocketAddress> m_asked;  // in this job
+  std::vector<Question> m_asked;  // in this job, the last one of each server
   bool m_isRunning = false;
   Mode m_mode = Mode::kCreateChannel;
 };

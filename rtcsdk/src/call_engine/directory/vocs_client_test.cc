@@ -56,10 +56,11 @@ class VocsClientTest : public testing::Test {
     command.channelName = "room";
     joinChannel(command);
   }
+  void send(const Packet& message) { m_directory.send_message(m_client, message); }
   // What the application would be told of this answer.
   std::string answer(const Packet& message) {
     results.clear();
-    m_directory.send_message(m_client, message);
+    send(message);
     EXPECT_TRUE(runUntil(context->networkEngine(), [this] { return !results.empty(); }));
     return results.empty() ? "" : results[0];
   }
@@ -112,6 +113,46 @@ TEST_F(VocsClientTest, ReadsEveryFormOfAnswer) {
   }
 }
 
+TEST_F(VocsClientTest, ARenewedKeyIsUsedAtOnceAndLateRefusalsOfTheOldOneEndNothing) {
+  openDirectory("127.0.0.1", AF_INET);
+  call.parameters().network.vocsList.set({"127.0.0.1", "127.0.0.2", "127.0.0.3", "127.0.0.4"});
+  start();
+  join();
+  const auto areAsked = [this](size_t servers) {
+    return runUntil(context->networkEngine(), [=, this] { return questions.size() == servers; });
+  };
+  ASSERT_TRUE(areAsked(3));
+  VocsCreateChannelResponse refusal;
+  refusal.code = 10;
+  EXPECT_EQ(answer(refusal), "109/0 0 :");
+  context->parameterRegistry().setParameters(R"({"rtc.renew_channel_key": "new key"})", true, true);
+  EXPECT_TRUE(areAsked(4));
+
+  send(refusal);
+  VocsCreateChannelResponse channel;
+  channel.servers = {{0, {10, 1, 1, 1}, 4001, "a"}};
+  EXPECT_EQ(answer(channel), "0/1 0 : 10.1.1.1|4001|a");
+  EXPECT_EQ(call.session().connectionState, ConnectionState::kLost);
+}
+
+TEST_F(VocsClientTest, OneServersOwnRefusalLeavesTheOthersTheirSay) {
+  openDirectory("127.0.0.1", AF_INET);
+  start();
+  join();
+  ASSERT_TRUE(runUntil(context->networkEngine(), [this] { return !questions.empty(); }));
+  VocsCreateChannelResponse refusal;
+  refusal.code = 8;
+  EXPECT_EQ(answer(refusal), "105/0 0 :");
+  EXPECT_EQ(call.session().connectionState, ConnectionState::kConnected);
+  questions.clear();
+  advance(context->networkEngine(), 5100);
+  ASSERT_TRUE(runUntil(context->networkEngine(), [this] { return !questions.empty(); }));
+  send(refusal);  // which is no news
+  VocsCreateChannelResponse channel;
+  channel.servers = {{0, {10, 1, 1, 1}, 4001, "a"}};
+  EXPECT_EQ(answer(channel), "0/1 0 : 10.1.1.1|4001|a");
+}
+
 TEST_F(VocsClientTest, WhereDatagramsAreLostTheAnswerComesByTcp) {
   const int listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
   SocketAddress address = SocketAddress::fromText("127.0.0.1", 0);
@@ -141,7 +182,7 @@ TEST_F(VocsClientTest, WhereDatagramsAreLostTheAnswerComesByTcp) {
   channel.servers = {{0, {10, 1, 1, 1}, 4001, "a"}};
   Packer packer;
   const auto message = channel.pack(packer);
-  send(connection, message.data(), message.size(), 0);
+  ::send(connection, message.data(), message.size(), 0);
   EXPECT_TRUE(runUntil(context->networkEngine(), [this] { return !results.empty(); }));
   EXPECT_THAT(results, ElementsAre("0/1 5 : 10.1.1.1|4001|a"));
   close(connection);

@@ -100,20 +100,22 @@ bool VocsServerList::select(bool wantIpv4, SocketAddress& address) {
   return true;
 }
 
-void VocsServerList::reportResult(const SocketAddress& address, int code) {
+bool VocsServerList::reportResult(const SocketAddress& address, int code) {
   const auto server = findPending(address);
-  if (server == m_pending.end()) return;
+  if (server == m_pending.end()) return true;
+  const bool isNews = !server->backOffMs;
   if (code == 0) {
     server->backOffMs = 0;
     server->timeMs = 0;
   } else {
-    const bool again = server->backOffMs && !server->answered;
+    const bool again = !isNews && !server->answered;
     server->backOffMs = again ? std::min(server->backOffMs * 2, kMaxBackOffMs) : kBackOffMs;
     server->timeMs = steadyMs() + server->backOffMs;
     log(kLogInfo, "[vocs] %s is reported failure, and will be disabled for %d ms", address.text().c_str(),
         server->backOffMs);
   }
   giveBack(server, m_available.end());
+  return isNews;
 }
 
 void VocsServerList::reportSuccess(const SocketAddress& address) {

@@ -32,8 +32,8 @@ class VocsServerList {
 
   bool select(bool wantIpv4, SocketAddress& address);
   // The server refused with this code, or answered without any media server (-1). Code 0 only gives the
-  // server back.
-  void reportResult(const SocketAddress& address, int code);
+  // server back. Returns false when that is no news: the server failed the last time, too.
+  bool reportResult(const SocketAddress& address, int code);
   void reportSuccess(const SocketAddress& address);
   // Gives back the servers that have let us wait for `waitMs`, and returns their addresses.
   std::vector<SocketAddress> collectTimeouts(uint32_t waitMs);
