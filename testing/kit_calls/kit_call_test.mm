@@ -111,6 +111,13 @@ class KitCallTest : public Test {
 
   bool comes(const std::string& event) { return !m_journal.waitFor(event).empty(); }
 
+  template <class Manager>
+  static AutoPtr<Manager> makeManager(Kit* kit, InterfaceId kind) {
+    void* manager = nullptr;
+    EXPECT_EQ(static_cast<IRtcEngine*>([kit getNativeHandle])->queryInterface(kind, &manager), 0);
+    return AutoPtr<Manager>(static_cast<Manager*>(manager));
+  }
+
   // Five pictures that differ from the one before.
   bool picturesCome(std::chrono::milliseconds patience = 60s) {
     int changes = 0;
@@ -313,9 +320,7 @@ TEST_F(KitCallTest, CallsPlayOnTheChosenOfTwoLoudspeakersWithOneName) {
   EXPECT_EQ([kit setDeviceVolume:1 volume:100], 0);
   EXPECT_EQ([kit getDeviceVolume:1], 100);
 
-  void* found = nullptr;
-  ASSERT_EQ(static_cast<IRtcEngine*>([kit getNativeHandle])->queryInterface(kAudioDeviceManager, &found), 0);
-  const AutoPtr<AudioDeviceManager> manager(static_cast<AudioDeviceManager*>(found));
+  const auto manager = makeManager<AudioDeviceManager>(kit, kAudioDeviceManager);
   char chosen[kDeviceTextSize] = "";
   EXPECT_EQ(manager->setRecordingDevice(right.id().c_str()), 0);
   EXPECT_EQ(manager->getRecordingDevice(chosen), 0);
@@ -340,12 +345,33 @@ TEST_F(KitCallTest, CamerasAreKnownOnceVideoIsEnabled) {
   EXPECT_TRUE(platform::runMainLoopUntil([&] { return m_view.read().count > 0; }));
   EXPECT_EQ([kit stopCaptureDeviceTest], 0);
 
-  void* found = nullptr;
-  ASSERT_EQ(static_cast<IRtcEngine*>([kit getNativeHandle])->queryInterface(kVideoDeviceManager, &found), 0);
-  const AutoPtr<VideoDeviceManager> manager(static_cast<VideoDeviceManager*>(found));
+  const auto manager = makeManager<VideoDeviceManager>(kit, kVideoDeviceManager);
   char chosen[kDeviceTextSize] = "";
   manager->getDevice(chosen);
   EXPECT_STREQ(chosen, "back");
+}
+
+// The media engine ends with the settings, and the call has another.
+TEST_F(KitCallTest, DevicesThatAreChosenInTheSettingsServeTheCall) {
+  const Headset headset("Headset");
+  for (const char* id : {"front", "back"}) simulated_camera::plugIn({.id = id});
+  Kit* const kit = sharedKit();
+  [kit enableVideo];
+  {
+    const auto sound = makeManager<AudioDeviceManager>(kit, kAudioDeviceManager);
+    const auto video = makeManager<VideoDeviceManager>(kit, kVideoDeviceManager);
+    sound->setPlaybackDevice(headset.id().c_str());
+    sound->setRecordingDevice(m_builtIn.id().c_str());  // the default one, which may change
+    video->setDevice("back");
+  }
+  simulated_audio::change(kAudioObjectSystemObject,
+                          {kAudioHardwarePropertyDefaultInputDevice, kAudioObjectPropertyScopeGlobal,
+                           kAudioObjectPropertyElementMaster},
+                          headset.device);
+  join(kit, 1);
+  EXPECT_TRUE(simulated_camera::waitUntilRunning("back"));
+  for (const NSInteger microphoneOrLoudspeaker : {0, 1})
+    EXPECT_EQ([kit getDeviceId:microphoneOrLoudspeaker].UTF8String, headset.id());
 }
 
 // The kit's listener waits for the engine, which removes listeners of its own as the call ends.

@@ -150,8 +150,8 @@ class IRtcEngine {
 
   // Data streams carry the application's own small messages to everybody in the channel. There are up to five
   // (-116), which end with the call. Each is reliable and ordered, whatever the flags say: a lost message is
-  // sent again, and those after it wait for it, at most 5 s. For a receiver a stream begins with the first
-  // message that arrives, so what is lost before that isn't missed.
+  // sent again, and those after it wait for it, at most 5 s. Whoever joins later hears a stream from about
+  // then on.
   virtual int createDataStream(int* streamId, bool reliable, bool ordered) = 0;
   // A message has at most 1024 bytes (-114). In a second, a stream takes 30 messages (-12), and all streams
   // together 6 KB (-115).

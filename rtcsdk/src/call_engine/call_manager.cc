@@ -57,7 +57,10 @@ CallManager::~CallManager() {
 
 void CallManager::connectSignals() {
   CallSignals& signals = m_context.signals();
-  signals.videoEnabled.connect(this, [this](bool) { m_lastVideoStateReportMs = 0; });
+  signals.videoEnabled.connect(this, [this](bool) {
+    m_lastVideoStateReportMs = 0;
+    sendPeerState();  // else the others see the last picture for up to three seconds more
+  });
   signals.clientRoleChanged.connect(this, &CallManager::onClientRoleChanged);
   m_context.engineContext().networkMonitor().networkChanged.connect(this, &CallManager::onNetworkChanged);
 
@@ -344,6 +347,7 @@ int CallManager::sendStreamMessage(uint16_t streamId, uint32_t sequence, const s
   packet.length = static_cast<uint32_t>(data.size());
   packet.payload = data;
   m_streamCache->onStreamPacket(packet);
+  if (sequence == 2) repeatFirstStreamMessage(streamId);
   sendStreamPacket(packet);
   return 0;
 }
@@ -351,6 +355,13 @@ int CallManager::sendStreamMessage(uint16_t streamId, uint32_t sequence, const s
 void CallManager::sendStreamPacket(const StreamLinkPacket& packet) {
   if (m_directLink && m_directLink->sendStreamMessage(packet)) return;
   m_vos->sendToAll([&](VosClient& link) { return link.sendStreamMessage(packet); });
+}
+
+// Users who don't know of a stream yet can't ask for its first message. So while that is new, it goes out
+// again ahead of what follows it, be that the second message or a synchronisation.
+void CallManager::repeatFirstStreamMessage(uint16_t streamId) {
+  const StreamLinkPacket* first = m_streamCache->find(streamId, 1);
+  if (first && steadyMs() - first->createTimeMs < 2 * kStreamSyncMs) sendStreamPacket(*first);
 }
 
 // What was written before the join, or while the call was interrupted, has reached nobody. Users who don't
@@ -382,6 +393,7 @@ void CallManager::startStreamSync() {
 
 void CallManager::onStreamSyncTimer() {
   for (const DataStreamRegistry::StreamState& stream : m_context.engineContext().dataStreams().nextSync()) {
+    repeatFirstStreamMessage(stream.id);
     if (m_directLink && m_directLink->sendStreamSync(stream.id, stream.syncCount, stream.lastSequence))
       continue;
     m_vos->sendToAll([&](VosClient& link) {

@@ -133,6 +133,7 @@ class CallManager : public ICallManager, public SlotOwner {
 
   void onStateTimer();
   void sendStreamPacket(const StreamLinkPacket& packet);
+  void repeatFirstStreamMessage(uint16_t streamId);
   void repeatUnheardStreamMessages();
   void repeatLastStreamMessages();
   void startStreamSync();

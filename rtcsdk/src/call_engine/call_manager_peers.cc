@@ -147,7 +147,7 @@ void CallManager::onPeerMessage(PeerLinkPacket& packet) {
   if (key == kPeerCommandKey<PeerStateMessage>) {
     Unpacker copy = unpacker;
     if (read<PeerStateMessage>(copy).flags & PeerStateMessage::kLiveAudience) {
-      peers->removePeer(packet.uid, IPeerManager::kBecameAudience);
+      peers->removePeer(packet.uid, IPeerManager::kBecameAudience, packet.senderClock);
       return;
     }
   }

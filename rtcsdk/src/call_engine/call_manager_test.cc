@@ -184,10 +184,11 @@ TEST_F(CallManagerTest, TellsThePeersOfItselfAndSaysGoodBye) {
   NetworkInfo network;
   network.type = kNetwork4G;
   context->networkMonitor().update(network);
-  ASSERT_THAT(sent.messages, SizeIs(4));
+  ASSERT_THAT(sent.messages, SizeIs(5));
   EXPECT_EQ(unpacked<PeerStateMessage>(sent.messages[1].payload).flags, 0x01u);
-  EXPECT_EQ(unpacked<PeerStateMessage>(sent.messages[2].payload).flags, 0x13u);
-  EXPECT_EQ(unpacked<PeerStateMessage>(sent.messages[3].payload).networkType, kNetwork4G);
+  EXPECT_EQ(unpacked<PeerStateMessage>(sent.messages[2].payload).flags, 0x11u);
+  EXPECT_EQ(unpacked<PeerStateMessage>(sent.messages[3].payload).flags, 0x13u);
+  EXPECT_EQ(unpacked<PeerStateMessage>(sent.messages[4].payload).networkType, kNetwork4G);
   EXPECT_EQ(slots[65], kNetwork4G);
 
   sent.messages.clear();
@@ -394,6 +395,17 @@ TEST_F(CallManagerTest, DataStreamsAreSynchronisedWhileThereIsALink) {
   EXPECT_EQ(sent.streamMessages.back().payload, "");
 }
 
+TEST_F(CallManagerTest, TheFirstMessageIsSaidAgainAheadOfWhatFollowsIt) {
+  join();
+  const uint16_t stream = context->dataStreams().create(true, true);
+  for (uint32_t sequence = 1; sequence <= 3; ++sequence)
+    manager().sendStreamMessage(stream, sequence, "text");
+  run(5000);
+  std::vector<uint32_t> sequences;
+  for (const StreamLinkPacket& packet : sent.streamMessages) sequences.push_back(packet.streamSeq);
+  EXPECT_THAT(sequences, ElementsAre(1, 1, 2, 3, 1));
+}
+
 TEST_F(CallManagerTest, MessagesAreSaidAgainOnceTheOthersCanHearThemAndBeforeTheGoodBye) {
   const uint16_t stream = context->dataStreams().create(true, true);
   const auto write = [&](const char* text) {
@@ -415,7 +427,7 @@ TEST_F(CallManagerTest, MessagesAreSaidAgainOnceTheOthersCanHearThemAndBeforeThe
   // Receivers take what was sent long before its neighbours for another stream's.
   EXPECT_EQ(sent.streamMessages.at(0).sendTimeMs, static_cast<uint32_t>(steadyMs()));
   EXPECT_THAT(takeTexts(), ElementsAre("early"));
-  run(10);
+  run(2010);
   manager().onLinkStateChanged(0, 106);
   write("apart");
   sent = {};

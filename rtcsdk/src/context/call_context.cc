@@ -74,7 +74,7 @@ void CallContext::installListeners() {
   video.profile.setChecker([this](const VideoProfileChoice& choice) { return checkVideoProfile(choice); });
   video.preview.setListener([this](bool start) { onPreview(start); });
   video.enabled.setListener([this](bool enabled) { onVideoEnabled(enabled); });
-  session.encryptionMasterKey.setChecker([this](std::string& secret) { return checkSecret(secret); });
+  session.encryptionMasterKey.setChecker([this](std::string& secret) { return acceptSecret(secret); });
   session.encryptionMode.setChecker([this](std::string& mode) { return checkEncryptionMode(mode); });
   session.channelProfile.setChecker([this](int32_t profile) { return checkChannelProfile(profile); });
 }
@@ -135,6 +135,8 @@ int CallContext::stopEchoTest() {
 void CallContext::enterCall(CallState state, const JoinChannelCommand* request) {
   resetSession();
   enableLastmileTest(false);
+  // A media engine that has stayed may still be in another mode, in which the audience has a camera.
+  if (mediaEngine()) mediaEngine()->updateEngineMode(false);
   if (state == CallState::kCall) {
     if (isLiveAudience()) muteLocalMedia(true);
     m_context.eventNotifier().connectCallSignals(*this);
@@ -180,6 +182,7 @@ void CallContext::forgetCallSettings() {
   m_parameters.audio.muteMe.forget();
   m_parameters.video.muteMe.forget();
   muteLocalMedia(false);
+  m_context.parameterRegistry().forget("che.video.local.send");  // a mute that still waits for video
   m_parameters.session.encryptionMasterKey.set(std::exchange(m_nextSecret, {}));
   endShare();
   // With a preview or a device manager the media engine stays, and would go on with these in the next call.
@@ -336,7 +339,7 @@ bool CallContext::resolveVideoProfile(const VideoProfileChoice& choice, VideoSet
 }
 
 // A call keeps its secret. What is set meanwhile is for the next one.
-int CallContext::checkSecret(std::string& secret) {
+int CallContext::acceptSecret(std::string& secret) {
   if (m_state == CallState::kCall)
     m_nextSecret = std::exchange(secret, m_parameters.session.encryptionMasterKey());
   return 0;

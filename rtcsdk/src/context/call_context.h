@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -137,6 +138,8 @@ class CallContext : public TaskContext, public IParameterHandler {
   CallSession& session() { return m_session; }
   const CallSession& session() const { return m_session; }
   void setSessionId(std::string id) { m_session.sessionId = std::move(id); }
+  // The ids of the chosen devices, by the parameters that choose them; empty for the system's default one.
+  std::map<std::string, std::string>& chosenDevices() { return m_chosenDevices; }
   PreviousSessionInfo& previousSession() { return m_previousSession; }
   // The directory's "app" value, which broadcasting logins carry.
   const std::string& broadcastLogin() const { return m_broadcastLogin; }
@@ -171,7 +174,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   void muteLocalMedia(bool mute);
   int checkVideoProfile(const VideoProfileChoice& choice);
   bool resolveVideoProfile(const VideoProfileChoice& choice, VideoSettings& settings) const;
-  int checkSecret(std::string& secret);
+  int acceptSecret(std::string& secret);
   int checkEncryptionMode(std::string& mode) const;
   void onVideoEnabled(bool enabled);
   void onPreview(bool start);
@@ -207,6 +210,7 @@ class CallContext : public TaskContext, public IParameterHandler {
   PreviousSessionInfo m_previousSession;
   std::string m_broadcastLogin;
   std::string m_nextSecret;  // set during a call
+  std::map<std::string, std::string> m_chosenDevices;
 
   MediaEngineRef m_mediaEngine{*this};
   MediaEngineHold m_callHold{m_mediaEngine};

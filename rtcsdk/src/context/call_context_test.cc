@@ -14,9 +14,11 @@ namespace vocta::rtc {
 namespace {
 
 using testing::_;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::NiceMock;
+using testing::Not;
 using testing::Pair;
 using testing::Return;
 
@@ -158,6 +160,23 @@ TEST_F(CallContextTest, AnEchoTestLeavesTheSettingsOfTheNextCallAlone) {
   context->parameterRegistry().registerPrefixHandler("che.", &nextMediaEngine);
   EXPECT_THAT(nextMediaEngine.keys, ElementsAre("che.video.start_screen_capture"));
   context->parameterRegistry().unregisterPrefixHandler("che.");
+}
+
+// Without video, the media engine can't take the mute.
+TEST_F(CallContextTest, AMuteThatWaitsForVideoEndsWithItsCall) {
+  const auto waiting = [this] {
+    NotedKeys nextMediaEngine;
+    context->parameterRegistry().registerPrefixHandler("che.", &nextMediaEngine);
+    context->parameterRegistry().unregisterPrefixHandler("che.");
+    return nextMediaEngine.keys;
+  };
+  const char* const mute = R"({"rtc.video.mute_me": true, "che.video.local.send": false})";
+  call.joinChannel(request());
+  set(mute);
+  call.leaveChannel();
+  EXPECT_THAT(waiting(), Not(Contains("che.video.local.send")));
+  set(mute);  // for the next call
+  EXPECT_THAT(waiting(), Contains("che.video.local.send"));
 }
 
 TEST_F(CallContextTest, RefusesWhatDoesNotFitItsState) {

@@ -195,8 +195,8 @@ class IPeerManager {
   virtual bool hasPeer(uint32_t uid) = 0;
   virtual uint64_t lastVideoTime() const = 0;  // steady-clock ms, 0 before the first video packet
   virtual void touchPeer(uint32_t uid) = 0;
-  // `quitClock` is the sender's clock at the moment when the user said good-bye: what was made later belongs
-  // to his next call.
+  // `quitClock` is the sender's clock at the moment when the user said good-bye or became audience: what was
+  // made later belongs to the user's next stay.
   virtual void removePeer(uint32_t uid, OfflineReason reason, std::optional<uint16_t> quitClock = {}) = 0;
 
   virtual bool setPeerDelay(uint32_t uid, uint16_t delayMs) = 0;

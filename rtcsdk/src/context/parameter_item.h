@@ -124,7 +124,7 @@ class StoredParameter : public IParameterHandler, public ParameterValue<T> {
   int setParameter(const char*, const JsonValue& json) final {
     T value = (*this)();
     if (!readJson(json, value)) return -kErrorInvalidArgument;
-    if (const int error = check(value)) return error;
+    if (const int error = accept(value)) return error;
     this->set(std::move(value));
     changed();
     return 0;
@@ -135,7 +135,8 @@ class StoredParameter : public IParameterHandler, public ParameterValue<T> {
   }
 
  private:
-  virtual int check(T&) { return 0; }
+  // Called before a new value is stored, which it may rewrite, or refuse with an error.
+  virtual int accept(T&) { return 0; }
   virtual void changed() {}
 
   KeyRegistration m_registration;
@@ -169,7 +170,7 @@ class CheckedParameter : public StoredParameter<T> {
   void setChecker(std::function<int(T&)> checker) { m_checker = std::move(checker); }
 
  private:
-  int check(T& value) override { return m_checker ? m_checker(value) : 0; }
+  int accept(T& value) override { return m_checker ? m_checker(value) : 0; }
 
   std::function<int(T&)> m_checker;
 };
@@ -239,7 +240,7 @@ class MuteParameter : public ObservableParameter<bool> {
   }
 
  private:
-  int check(bool& muted) override {
+  int accept(bool& muted) override {
     m_isAskedFor = muted;
     muted = muted || m_isMutedByRole;
     return 0;

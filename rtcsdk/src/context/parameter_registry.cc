@@ -72,7 +72,7 @@ void ParameterRegistry::apply(const JsonValue& parameters, bool keepForLater, bo
     const char* key = member.key();
     if (std::string_view(key) == "che.video.stop_screen_capture") {
       // It also ends a share that waits for video.
-      std::erase_if(m_kept, [](const Kept& kept) { return kept.key == "che.video.start_screen_capture"; });
+      forget("che.video.start_screen_capture");
     }
     const int result = setParameter(key, member);
     const bool kept =
@@ -169,8 +169,12 @@ IParameterHandler* ParameterRegistry::prefixHandler(std::string_view key) const 
   return handler == m_prefixHandlers.end() ? nullptr : handler->second;
 }
 
-void ParameterRegistry::keep(std::string key, JsonValue value) {
+void ParameterRegistry::forget(const std::string& key) {
   std::erase_if(m_kept, [&key](const Kept& kept) { return kept.key == key; });
+}
+
+void ParameterRegistry::keep(std::string key, JsonValue value) {
+  forget(key);
   m_kept.push_back({std::move(key), std::move(value)});
 }
 

@@ -46,6 +46,8 @@ class ParameterRegistry {
   bool unregisterPrefixHandler(const std::string& prefix);
   // Gives a prefix handler again what it asked to keep.
   void replay(const std::string& prefix);
+  // Drops a value that waits for its handler.
+  void forget(const std::string& key);
   // The default handler is asked for keys that have no handler of their own; null removes it.
   void setDefaultHandler(IParameterHandler* handler) { m_defaultHandler = handler; }
 

@@ -20,9 +20,25 @@ constexpr uint32_t kCallTimerMs = 2000;
 constexpr size_t kMaxTasks = 1000;
 constexpr int kVideoNotReady = -19;
 
+struct SoundDevice {
+  const char* choice;  // takes an id
+  const char* query;   // describes the device at a place of the list
+};
+constexpr SoundDevice kSoundDevices[] = {
+    {"che.audio.set_playback_device", "che.audio.get_playback_device_name"},
+    {"che.audio.set_recording_device", "che.audio.get_recording_device_name"},
+};
+
 // These parameters are set again in every new media engine, not only in the first.
 bool isRetained(std::string_view key) {
   return key == "che.audio.volume_indication" || key == "che.audio.recap.interval";
+}
+
+// Whether another camera or a share begins or ends with it.
+bool isSource(std::string_view key) {
+  constexpr std::string_view kKeys[] = {"che.video.start_screen_capture", "che.video.stop_screen_capture",
+                                        "che.video.local.camera_id", "che.video.local.camera_index"};
+  return std::ranges::find(kKeys, key) != std::end(kKeys);
 }
 
 void runTask(const std::function<void()>& task) { task(); }
@@ -100,6 +116,7 @@ int ChatEngineWrapper::load() {
     if (m_chatEngine->init(this)) return -kErrorFailed;
   }
   registerAudioEngine();
+  for (const SoundDevice& device : kSoundDevices) useChosenDevice(device.choice);
   if (m_context.parameters().video.enabled()) initVideo();
   m_context.engineContext().parameterRegistry().replay(kParameterPrefix);
   log(kLogInfo, "[che] chat engine initialized");
@@ -157,8 +174,14 @@ bool ChatEngineWrapper::isCalling() {
 
 // The first link starts the call. The others only carry it, but a voice that couldn't start gets another try.
 void ChatEngineWrapper::onLinkJoined() {
+  // A distant server answers several logins, and each answer comes here.
+  const uint64_t joinedMs = m_context.joinedMs();
+  const bool wasApart = std::exchange(m_joinedMs, joinedMs) != joinedMs;
   if (std::exchange(m_isInCall, true)) {
     if (!isCalling()) startCall();
+    // The viewers of a broadcast can't ask for what they need after an interruption.
+    const bool isLive = m_context.parameters().session.channelProfile() == kChannelLiveBroadcasting;
+    if (wasApart && isLive && m_videoEngine) m_videoEngine->RequestEncodeKeyFrame();
     return;
   }
   m_isSingleBroadcaster = !m_context.isLiveAudience();
@@ -385,6 +408,11 @@ void ChatEngineWrapper::setReportCounter(size_t slot, int32_t value) {
 
 int ChatEngineWrapper::setParameter(const char* key, const JsonValue& value) {
   if (!m_chatEngine) return -kErrorNotInitialized;
+  // What begins has a low rate at first, which would pass for a narrow line's; and a share has a bitrate of
+  // its own, which the next step up from a bad spell's would take away. The profile is only told, not set:
+  // the application may have limited the bitrate itself.
+  VideoSettings profile;
+  if (isSource(key) && m_context.getVideoProfile(profile)) m_context.signals().videoProfileApplied(profile);
   int result = -kErrorFailed;
   if (value.isBool()) {
     result = m_chatEngine->setBoolParameter(key, value.asBool(false));
@@ -395,10 +423,39 @@ int ChatEngineWrapper::setParameter(const char* key, const JsonValue& value) {
   } else if (value.isObject()) {
     result = m_chatEngine->setObjectParameter(key, value.toString().c_str());
   }
+  if (!result) noteDevice(key, value);
   // The parameter is kept for when there is video, or for the next media engine.
   if (result == kVideoNotReady || (!result && isRetained(key))) return -kErrorNotCompleted;
   // A file that begins to play answers its length.
   return std::string_view(key) == "che.audio.start_file_as_playout" ? std::min(result, 0) : result;
+}
+
+// A device is often chosen in the application's settings. The media engine ends when those are closed, and
+// the call has another one, which takes the choice over.
+void ChatEngineWrapper::noteDevice(std::string_view key, const JsonValue& value) {
+  const auto idAt = [this](const char* query, int place) {
+    JsonValue device;  // place, id and name
+    getParameter(query, ("[" + std::to_string(place) + "]").c_str(), device);
+    return std::string(device.getStringAt(1, ""));
+  };
+  std::map<std::string, std::string>& chosen = m_context.chosenDevices();
+  for (const SoundDevice& device : kSoundDevices) {
+    if (key != device.choice) continue;
+    // The first one stands for the system's default device, whichever that will be.
+    const std::string id = value.asString("");
+    chosen[device.choice] = id == idAt(device.query, 0) ? "" : id;
+  }
+  if (key == kCameraId) chosen[kCameraId] = value.asString("");
+  if (key == "che.video.local.camera_index") {
+    const std::string id = idAt("che.video.local.get_camera_name", value.asInt(0));
+    if (!id.empty()) chosen[kCameraId] = id;  // its place may change
+  }
+}
+
+// The media engine refuses a device that is gone, and goes on with its own choice.
+void ChatEngineWrapper::useChosenDevice(const char* key) {
+  const std::string& id = m_context.chosenDevices()[key];
+  if (!id.empty()) m_chatEngine->setStringParameter(key, id.c_str());
 }
 
 int ChatEngineWrapper::getParameter(const char* key, const char* arguments, JsonValue& value) {

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "common/queues/async_queue.h"
 #include "common/queues/async_task_worker.h"
@@ -100,6 +101,8 @@ class ChatEngineWrapper final : public MediaEngineControl,
   std::span<int32_t> reportCounters() const;
   void setReportCounter(size_t slot, int32_t value);
   void reportCode(int code, bool isError);
+  void noteDevice(std::string_view key, const JsonValue& value);
+  void useChosenDevice(const char* key);
 
   // --- Packets and reports (chat_engine_wrapper_packets.cc)
   void sendVideo(bool on);
@@ -159,6 +162,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   void onVideoDeviceStateChange(const char* deviceId, int deviceType, int state) override;
 
   static constexpr const char* kParameterPrefix = "che.";
+  static constexpr const char* kCameraId = "che.video.local.camera_id";
   static constexpr int kNoVideoCodec = 99;
   static constexpr int kUnknownMode = -1;
 
@@ -185,6 +189,7 @@ class ChatEngineWrapper final : public MediaEngineControl,
   int m_videoCodec = kNoVideoCodec;  // as the video engine was last told; without one it has its own
   int m_askedCodec = kNoVideoCodec;  // by somebody in this call who has no other
   bool m_isInCall = false;           // from the first link on, also without a voice
+  uint64_t m_joinedMs = 0;           // when the first link joined, or the first after an interruption
   bool m_playsStream = false;        // in a call or outside
   bool m_isSingleBroadcaster = true;
   int m_lastEngineMode = kUnknownMode;

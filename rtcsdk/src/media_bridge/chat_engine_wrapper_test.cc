@@ -8,6 +8,7 @@
 #include "context/call_context.h"
 #include "context/join_channel_command.h"
 #include "context/mock_call_services.h"
+#include "context/string_holder.h"
 #include "context/test_context.h"
 #include "context/video_stats_report.h"
 #include "media_bridge/mock_media_engine.h"
@@ -253,6 +254,43 @@ TEST_F(ChatEngineWrapperTest, ParametersReachTheEngineByTheirType) {
                           Not(Contains("che.audio.early=true"))));
 }
 
+TEST_F(ChatEngineWrapperTest, ChosenDevicesServeTheCallsThatFollow) {
+  // The lists: their first device has the id "0", and there are two.
+  ON_CALL(engine, getParameter(_, _, _)).WillByDefault([](auto, std::string place, AutoPtr<IString>& answer) {
+    if (place != "[0]" && place != "[1]") return -1;
+    answer = StringHolder::make("[0, \"" + place.substr(1, 1) + "\", \"name\"]");
+    return 0;
+  });
+  ON_CALL(engine, setStringParameter(_, StrEq("gone"))).WillByDefault(Return(-1));
+  const auto idFor = [this](const std::string& key) {
+    const auto line = std::ranges::find_if(told, [&](auto& each) { return each.starts_with(key + "=\""); });
+    return line == told.end() ? '-' : line->at(key.size() + 2);
+  };
+  const struct {
+    const char* choices;
+    std::string used;  // loudspeaker, microphone and camera; "-" for the media engine's own choice
+  } kCases[] = {
+      {R"({"che.audio.set_playback_device": "1", "che.video.local.camera_id": "0"})", "1-0"},
+      {R"({"che.audio.set_recording_device": "1", "che.video.local.camera_index": 1})", "111"},
+      {R"({"che.video.local.camera_index": 1, "che.video.local.camera_id": "0"})", "110"},
+      {R"({"che.audio.set_playback_device": "gone", "che.video.local.camera_index": 7})", "110"},
+      {R"({"che.audio.set_playback_device": "0"})", "-10"},  // the system's default one
+  };
+  set(R"({"rtc.video.enabled": true})");
+  join();
+  for (const auto& [choices, used] : kCases) {
+    context.takeEvents();
+    context->parameterRegistry().setParameters(choices, true, false);
+    EXPECT_THAT(context.takeEvents(), SizeIs(JsonValue(choices).size())) << "the application hears of each";
+    call().leaveChannel();
+    told.clear();
+    join();
+    const std::string chosen = {idFor("che.audio.set_playback_device"),
+                                idFor("che.audio.set_recording_device"), idFor("che.video.local.camera_id")};
+    EXPECT_EQ(chosen, used) << choices;
+  }
+}
+
 TEST_F(ChatEngineWrapperTest, ReportsWhatTheEngineNotices) {
   join();
   context.takeEvents();
@@ -290,6 +328,15 @@ TEST_F(ChatEngineWrapperTest, TheModeFollowsTheRoleAndTheCompany) {
   EXPECT_THAT(modes(), IsEmpty());
   EXPECT_EQ(bridge().updateEngineMode(true), 0);
   EXPECT_THAT(modes(), ElementsAre("1"));
+}
+
+TEST_F(ChatEngineWrapperTest, AnEngineThatStaysHasTheNextCallsModeBeforeThatIsJoined) {
+  JsonValue ignored;
+  call().getParameter("rtc.addref_media_engine", nullptr, ignored);
+  set(R"({"rtc.channel_profile": 1})");
+  told.clear();
+  beginToJoin();
+  EXPECT_THAT(modes(), ElementsAre("3"));  // the audience has no camera
 }
 
 TEST_F(ChatEngineWrapperTest, VoiceSettingsStopAtTheFirstThatFails) {
@@ -553,6 +600,24 @@ TEST_F(VideoBridgeTest, TheCameraRunsWithTheCall) {
   call().signals().linkJoined(0);
 }
 
+// To one login there may be several answers.
+TEST_F(VideoBridgeTest, ABroadcastGoesOnWithOneKeyFrameAfterAnInterruption) {
+  for (const int32_t profile : {kChannelLiveBroadcasting, kChannelCommunication}) {
+    settings().session.channelProfile.set(profile);
+    join();
+    EXPECT_CALL(video, RequestEncodeKeyFrame()).Times(0);
+    call().signals().linkJoined(0);
+    testing::Mock::VerifyAndClearExpectations(&video);
+    EXPECT_CALL(video, RequestEncodeKeyFrame()).Times(profile == kChannelLiveBroadcasting);
+    call().setJoined(false);
+    run(1000);
+    call().setJoined(true);
+    for (int i = 0; i < 3; ++i) call().signals().linkJoined(0);
+    testing::Mock::VerifyAndClearExpectations(&video);
+    call().leaveChannel();
+  }
+}
+
 TEST_F(VideoBridgeTest, VideoThatIsEnabledWhileJoiningDoesNotWaitForAServer) {
   settings().video.enabled.set(false);
   beginToJoin();
@@ -638,6 +703,21 @@ TEST_F(VideoBridgeTest, TheCameraIsAskedForWhileAShareRuns) {
   isCapturing = true;
   EXPECT_CALL(video, startCapture(nullptr));
   join();
+}
+
+TEST_F(VideoBridgeTest, TheCallHearsOfAnotherSourceBeforeItBegins) {
+  join();
+  told.clear();
+  SlotOwner slots;
+  call().signals().videoProfileApplied.connect(
+      &slots, [this](const VideoSettings& profile) { tell("profile", std::to_string(profile.bitrateKbps)); });
+  EXPECT_CALL(video, setMaxVideoBitrate(_)).Times(0);  // the application may have set its own
+  set(R"({"che.video.start_screen_capture": 0, "che.video.local.max_bitrate": 300000,
+          "che.video.stop_screen_capture": true, "che.video.local.camera_index": 1})");
+  EXPECT_THAT(told, ElementsAre("profile=400", "che.video.start_screen_capture=0",
+                                "che.video.local.max_bitrate=300000", "profile=400",
+                                "che.video.stop_screen_capture=true", "profile=400",
+                                "che.video.local.camera_index=1"));
 }
 
 TEST_F(VideoBridgeTest, ThePreviewGoesOnWhenTheKindOfCallChanges) {

@@ -36,6 +36,7 @@ int ChatEngineWrapper::initVideo() {
   m_videoCodec = wantedCodec();
   prepareCapture();  // a stored parameter may start the camera
   tellNetworkType();
+  useChosenDevice(kCameraId);
   m_context.engineContext().parameterRegistry().replay(kParameterPrefix);
   return 0;
 }

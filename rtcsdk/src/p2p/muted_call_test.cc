@@ -1,4 +1,5 @@
-// What a mute means to the others and to the statistics, in whole calls on a clock that the tests move.
+// What a mute, also by the role, means to the others and to the statistics, in whole calls on a clock that
+// the tests move.
 
 #include <gmock/gmock.h>
 
@@ -60,6 +61,19 @@ TEST_F(MutedCallTest, ThoseWhoAreNotListenedToAreStillHere) {
   bob.speaks = false;
   world.run(25'000);
   EXPECT_FALSE(ann.call().peerManager()->hasPeer(2));
+}
+
+TEST_F(MutedCallTest, AGuestWhoStepsUpAgainIsHeardAtOnce) {
+  for (ClockedClient* client : {&ann, &bob})
+    client->set(R"({"rtc.channel_profile": 1, "rtc.client_role": [1, ""]})");
+  joinBoth();
+  world.run(1000);
+  bob.set(R"({"rtc.client_role": [2, ""]})");
+  ASSERT_TRUE(world.runUntil([&] { return !ann.call().peerManager()->hasPeer(2); }, 5000));
+  bob.set(R"({"rtc.client_role": [1, ""]})");
+  ann.media = {};
+  world.run(100);
+  EXPECT_THAT(ann.media.audio, Not(IsEmpty()));
 }
 
 }  // namespace

@@ -15,7 +15,6 @@ namespace {
 constexpr uint32_t kHousekeepingMs = 1000;
 constexpr uint32_t kResendMs = 50;
 constexpr uint64_t kSweepMs = 60000;
-constexpr uint64_t kStragglerMs = 1000;
 
 }  // namespace
 
@@ -51,26 +50,22 @@ RemotePeer* PeerManager::findOrAddPeer(const LinkPacket& packet) {
   return peer ? peer : welcome(packet);
 }
 
-// Packets that were on their way when their sender left must not bring it back.
-bool PeerManager::SavedPeerState::isStraggler(const LinkPacket& packet, uint64_t nowMs) const {
-  if (!offlineMs || nowMs >= offlineMs + kStragglerMs) return false;
-  return !quitClock || static_cast<int16_t>(packet.senderClock - *quitClock) <= 0;
-}
-
 // The end of a stream brings nobody: a user who leaves ends all of theirs, also after only listening.
 RemotePeer* PeerManager::findWriter(const StreamLinkPacket& packet) {
   return packet.payload.empty() ? findPeer(packet.uid) : findOrAddPeer(packet);
 }
 
+// Packets that were on their way when their sender left must not bring it back.
 RemotePeer* PeerManager::welcome(const LinkPacket& packet) {
   const uint32_t uid = packet.uid;
   const uint64_t now = steadyMs();
   const auto saved = m_savedStates.find(uid);
-  if (saved != m_savedStates.end() && saved->second.isStraggler(packet, now)) {
+  if (saved != m_savedStates.end() && saved->second.leaving.hasOvertaken(packet.senderClock)) {
     log(kLogWarning, "[pm] recv packet from peer %u too quickly, drop it", uid);
     return nullptr;
   }
   RemotePeer& peer = m_peers.try_emplace(uid, m_context, uid).first->second;
+  peer.firstPacket = {now, packet.senderClock};
   if (saved != m_savedStates.end()) {
     peer.state = peer.forgottenState = saved->second.state;
     peer.requestedStreamType = saved->second.requestedStreamType;
@@ -85,14 +80,18 @@ PeerManager::Peers::iterator PeerManager::takeOffline(Peers::iterator peer, Offl
                                                       std::optional<uint16_t> quitClock) {
   constexpr const char* kReasons[] = {"quit", "dropped", "become audience"};
   const uint32_t uid = peer->first;
-  m_savedStates[uid] = {peer->second.requestedStreamType, steadyMs(), quitClock, peer->second.state};
+  m_savedStates[uid] = {peer->second.requestedStreamType, {steadyMs(), quitClock}, peer->second.state};
   log(kLogInfo, "[pm] peer %u is offline: %s", uid, kReasons[reason]);
   m_context.signals().peerOffline(uid, reason);
   return m_peers.erase(peer);
 }
 
 void PeerManager::removePeer(uint32_t uid, OfflineReason reason, std::optional<uint16_t> quitClock) {
-  if (const auto peer = m_peers.find(uid); peer != m_peers.end()) takeOffline(peer, reason, quitClock);
+  const auto peer = m_peers.find(uid);
+  if (peer == m_peers.end()) return;
+  // A user who has come back since is here.
+  if (quitClock && peer->second.firstPacket.hasOvertaken(*quitClock)) return;
+  takeOffline(peer, reason, quitClock);
 }
 
 void PeerManager::touchPeer(uint32_t uid) {
@@ -109,7 +108,9 @@ int PeerManager::onAudioPacket(AudioLinkPacket& packet) {
 int PeerManager::onVideoPacket(VideoLinkPacket& packet) {
   RemotePeer* peer = findOrAddPeer(packet);
   if (!peer) return 1;
-  if (peer->setRemoteState(kRemoteVideoEnabled, true)) notifyVideoEnabled(packet.uid, true);
+  // The last pictures may come after the message that the video is off.
+  const bool isLate = peer->lastMessage.hasOvertaken(packet.senderClock);
+  if (!isLate && peer->setRemoteState(kRemoteVideoEnabled, true)) notifyVideoEnabled(packet.uid, true);
   const int result = peer->onVideoPacket(packet);
   m_lastVideoMs = peer->lastActivityMs;
   return result;

@@ -68,11 +68,8 @@ class PeerManager : public IPeerManager, public SlotOwner {
   // What a user that is not online will come back with.
   struct SavedPeerState {
     int requestedStreamType = 0;
-    uint64_t offlineMs = 0;             // 0 for a user that was not online yet
-    std::optional<uint16_t> quitClock;  // see removePeer
+    PeerMoment leaving;  // never, for a user that was not online yet
     PeerState state;
-
-    bool isStraggler(const LinkPacket& packet, uint64_t nowMs) const;
   };
   using Peers = std::unordered_map<uint32_t, RemotePeer>;
 

@@ -144,11 +144,14 @@ TEST_F(PeerManagerTest, WhoSendsIsHereUntilItLeaves) {
   for (int i = 0; i < 2; ++i) peers->setPeerAudioMuted(kPeer, true);
   EXPECT_THAT(heard(), ElementsAre("online 7", "audio muted 7 1"));
 
-  // A packet that was made after the good-bye belongs to the user's next call.
-  peers->removePeer(kPeer, IPeerManager::kQuit, static_cast<uint16_t>(steadyMs() + 10));
+  // A packet that was made after the good-bye belongs to the user's next call, which a late copy doesn't end.
+  const auto quitClock = static_cast<uint16_t>(steadyMs() + 1010);
+  run(1000);
+  peers->removePeer(kPeer, IPeerManager::kQuit, quitClock);
   EXPECT_EQ(hearAudio(4), 1);
   run(11);
   EXPECT_EQ(hearAudio(1), 0);
+  peers->removePeer(kPeer, IPeerManager::kQuit, quitClock);
   EXPECT_THAT(heard(), ElementsAre("offline 7 0", "online 7"));
 }
 
@@ -241,6 +244,15 @@ TEST_F(PeerManagerTest, TellsWhatPeersSayOfThemselves) {
   EXPECT_EQ(state, 1 << kRemoteAudioMuted | 1 << kRemoteVideoMuted | 1 << kRemoteVideoEnabled);
   peers->setPeerRemoteState(kPeer, 0);
   EXPECT_THAT(heard(), ElementsAre("video muted 7 1", "audio muted 7 0", "video 7 0", "video muted 7 0"));
+
+  // Pictures that the message has overtaken don't turn the video on again.
+  PeerLinkPacket message = from<PeerLinkPacket>(kPeer, 1);
+  peers->onPeerMessage(message);
+  seeVideo(1);
+  EXPECT_THAT(heard(), IsEmpty());
+  run(1);
+  seeVideo(2);
+  EXPECT_THAT(heard(), ElementsAre("video 7 1"));
 }
 
 TEST_F(PeerManagerTest, KnowsWhichVideoComesAndWhichIsWanted) {
@@ -475,6 +487,25 @@ TEST_F(PeerManagerTest, ALateCopyBeginsNoStreamAnew) {
   call().signals().streamMessageError.connect(&slots, [&](const StreamMessageError&) { ++losses; });
   run(7000);
   EXPECT_EQ(losses, 0);
+}
+
+TEST_F(PeerManagerTest, ANewcomerMissesWhatFollowsTheFirstSynchronisation) {
+  join();
+  hearAudio(10);
+  VosStreamSync sync;
+  sync.uid = kPeer;
+  sync.streamId = 1;
+  sync.lastSeq = 9;
+  peers->onStreamSync(sync);
+  run(60);
+  EXPECT_THAT(resendRequests, IsEmpty());
+  EXPECT_EQ(readMessage(8, "for somebody else", true), 1);
+  context.takeEvents();
+  EXPECT_EQ(readMessage(11, "second"), 1);
+  run(60);
+  EXPECT_EQ(resendRequests.size(), 1u);
+  EXPECT_EQ(readMessage(10, "first", true), 1);
+  EXPECT_THAT(context.takeEvents(), ElementsAre("stream message 7 1 first", "stream message 7 1 second"));
 }
 
 TEST_F(PeerManagerTest, AsksAgainForMissingMessages) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/clock.h"
 #include "common/data_stream_registry.h"
 #include "common/log.h"
 #include "context/call_context.h"
@@ -14,6 +15,13 @@ namespace {
 constexpr uint64_t kVoiceKeptMs = 3000;  // by the sender, for answers
 
 }  // namespace
+
+// The sender's clock has 16 bits, so it tells what is older only for a while.
+bool PeerMoment::hasOvertaken(uint16_t otherClock) const {
+  constexpr uint64_t kStragglerMs = 1000;
+  if (!receivedMs || steadyMs() >= receivedMs + kStragglerMs) return false;
+  return !senderClock || static_cast<int16_t>(otherClock - *senderClock) <= 0;
+}
 
 RemotePeer::RemotePeer(CallContext& context, uint32_t uid) : m_context(context), m_uid(uid) {
   requestedStreamType = isLive() ? IPeerManager::kNoStreamRequested : 0;
@@ -161,6 +169,7 @@ void RemotePeer::setVideoStreamDelay(int baseMs) {
 
 int RemotePeer::onPeerMessage(const PeerLinkPacket& packet) {
   lastActivityMs = packet.receiveTimeMs;
+  lastMessage = {packet.receiveTimeMs, packet.senderClock};
   return m_messageHistory.insert(packet.seq, packet.receiveTimeMs) ? 1 : 0;
 }
 
@@ -186,9 +195,11 @@ int RemotePeer::screen(const StreamLinkPacket& packet, bool isResent) {
   return verdict == StreamMessageScreener::Verdict::kDeliver ? 0 : 1;
 }
 
+// Shows a user who has just come where the stream stands. Else nobody would notice the loss of the first
+// message after that.
 void RemotePeer::onStreamSync(uint16_t streamId, uint32_t lastSeq) {
-  const auto stream = m_dataStreams.find(streamId);
-  if (stream != m_dataStreams.end()) stream->second.screener.onSyncSeq(lastSeq);
+  if (!DataStreamRegistry::isStreamId(streamId)) return;
+  m_dataStreams.try_emplace(streamId, m_context, m_uid, streamId).first->second.screener.onSyncSeq(lastSeq);
 }
 
 void RemotePeer::sendStreamResendRequests(uint64_t nowMs) {

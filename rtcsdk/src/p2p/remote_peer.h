@@ -3,6 +3,7 @@
 #include <bitset>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -27,6 +28,15 @@ enum PeerStateBit : size_t {
   kRemoteVideoEnabled,
 };
 using PeerState = std::bitset<6>;
+
+// When something of a user's came, and when it was made by the user's own clock, if that is known.
+struct PeerMoment {
+  // Whether something else of the user's was made before it, and comes only now.
+  bool hasOvertaken(uint16_t senderClock) const;
+
+  uint64_t receivedMs = 0;  // steady clock; 0 for never
+  std::optional<uint16_t> senderClock;
+};
 
 // One remote user of a call: sorts out what came before, and measures the rest. The packet operations answer
 // 0 for a packet that goes on, and 1 for one that ends here.
@@ -70,6 +80,8 @@ class RemotePeer {
 
   PeerState state;
   PeerState forgottenState;  // what was set when the user left, until it is said again
+  PeerMoment firstPacket;
+  PeerMoment lastMessage;
   uint64_t lastActivityMs = 0;
   uint16_t delayMs = 0;       // from the user to the media server
   uint8_t audioLateRate = 0;  // percent of the voice packets that were lost or 800 ms late

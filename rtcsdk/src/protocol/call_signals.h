@@ -94,7 +94,7 @@ struct CallSignals {
   Signal<uint32_t, int> switchVideoStream;                  // uid, stream type
   Signal<const VideoStreamSwitchEvent&> videoStreamSwitchEvent;
   Signal<bool> videoEnabled;
-  Signal<const VideoSettings&> videoProfileApplied;  // it was chosen, or the camera is switched on
+  Signal<const VideoSettings&> videoProfileApplied;  // it was chosen, or a camera or a share begins
   Signal<int, int> clientRoleChanged;                // old and new role
   Signal<> p2pOpen;
   // The arguments are uid, open time, the public address that each ICE server saw, and the local addresses.

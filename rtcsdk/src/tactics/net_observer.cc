@@ -144,7 +144,7 @@ bool NetObserver::isHeld(const TacticsAudioStat& stat) const {
 void NetObserver::reconsider() {
   if (!m_holdUntilMs) return;
   const bool hasMoved = m_context.getNetworkType() != m_networkAtChoice;
-  if (!hasMoved && steadyMs() < m_holdUntilMs + kTwoTicksMs) return;
+  if (!hasMoved && steadyMs() < *m_holdUntilMs + kTwoTicksMs) return;
   choose(std::max(ownLosses().up, m_currentRule.lost_3rd_min), describeCall());
 }
 
@@ -222,10 +222,11 @@ void NetObserver::apply(const TacticsRule& rule, uint32_t loss) const {
 // --- The second link
 
 void NetObserver::updateDualLink(uint32_t linkId) {
-  if (hasVideo() || !m_context.callManager()) return;
+  if (!m_context.callManager()) return;
   if (m_dualLinkOn) {
+    // Also once there is video, which would go out twice for the rest of the call.
     if (canCloseDualLink(linkId)) closeOtherLinks(linkId);
-  } else if (m_config.allowDualLink && canOpenDualLink()) {
+  } else if (!hasVideo() && m_config.allowDualLink && canOpenDualLink()) {
     openDualLink();
   }
 }

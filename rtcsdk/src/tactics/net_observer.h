@@ -50,8 +50,8 @@ class NetObserver : public NetObserverBase {
   void openDualLink();
   void closeOtherLinks(uint32_t keptId);
 
-  uint64_t m_holdUntilMs = 0;     // 0 before the first rule is chosen
-  int32_t m_networkAtChoice = 0;  // this client's
+  std::optional<uint64_t> m_holdUntilMs;  // not set before the first rule is chosen
+  int32_t m_networkAtChoice = 0;          // this client's
   bool m_dualLinkOn = false;
 };
 

@@ -279,5 +279,13 @@ TEST_F(NetObserverTest, NoSecondLinkWhenItIsNotAllowedOrWithVideo) {
   linkSamples(8, {.rxLoss = 90});
 }
 
+TEST_F(NetObserverTest, ASecondLinkAlsoEndsWithVideo) {
+  linkSamples(8, {.rxLoss = 60});
+  set(R"({"rtc.video.enabled": true})");
+  tick();
+  EXPECT_CALL(*manager, shutDownLink(0));
+  linkSamples(8, {}, 1);
+}
+
 }  // namespace
 }  // namespace vocta::rtc::netob

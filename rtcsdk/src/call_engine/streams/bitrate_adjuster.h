@@ -11,9 +11,12 @@ struct VosStreamStatList;
 class BitrateAdjuster : public SlotOwner {
  public:
   explicit BitrateAdjuster(CallContext& context);
+  ~BitrateAdjuster();
 
  private:
   void onStreamStats(int linkId, const VosStreamStatList& stats);
+  void raise(int receivedKbps);
+  void restore();
   void apply(int bitrateKbps);
 
   CallContext& m_context;

@@ -84,6 +84,7 @@ void StreamMessageScreener::onSyncSeq(uint32_t lastSeq) {
   if (lastSeq < m_lastSeq) return;
   m_lastActivityMs = steadyMs();
   if (lastSeq == m_lastSeq) return;
+  if (!m_highestSeq) m_settledSeq = lastSeq;
   extendTo(lastSeq, lastSeq + 1, m_lastActivityMs);
 }
 

@@ -26,7 +26,7 @@ class StreamMessageScreener {
   // Returns kDeliver to leave the delivery of this message to the caller. A message that was sent again tells
   // of no further gaps.
   Verdict onDataPacket(const StreamLinkPacket& packet, bool isResent);
-  // The sender has told the number of its last message.
+  // The sender has told the number of its last message. If none has come yet, the stream begins behind it.
   void onSyncSeq(uint32_t lastSeq);
 
   // Returns the messages to ask for now; each is named again after the interval.

@@ -72,7 +72,7 @@ void VideoStream::measureResend(uint32_t roundTripMs) {
 
 bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
   const int lead = static_cast<int16_t>(packet.seq - m_newestSeq);
-  if (m_isEmpty || (!isResent && isBeginning(lead))) {
+  if (m_isEmpty || (!isResent && isBeginning(packet, lead))) {
     beginWith(packet);
   } else if (lead > 0) {
     // A packet sent again from before a beginning would shut out the fresh ones.
@@ -91,12 +91,13 @@ bool VideoStream::addPacket(const VideoLinkPacket& packet, bool isResent) {
 // Whether the stream begins anew with a fresh packet whose number is `lead` above the newest one's: then no
 // earlier frame is asked for. After a silence the sender may have started to count from 0. And if the line
 // was dead, answers to all that was lost would keep those to other viewers waiting for seconds. The little
-// that a slow stream loses is asked for.
-bool VideoStream::isBeginning(int lead) const {
+// that a slow stream loses is asked for, unless a key frame makes it needless.
+bool VideoStream::isBeginning(const VideoLinkPacket& packet, int lead) const {
   constexpr int kMaxAge = 1024;
   constexpr uint64_t kMaxSilenceMs = 1000;
   if (lead <= -kMaxAge) return true;
-  return steadyMs() - m_newestMs > kMaxSilenceMs && (lead <= 0 || lead > kMaxPerRequest);
+  const bool isKeyFrame = packet.frameKind == media::IVideoListener::PacketInfo::kKeyFrame;
+  return steadyMs() - m_newestMs > kMaxSilenceMs && (lead <= 0 || lead > kMaxPerRequest || isKeyFrame);
 }
 
 // The first frame's earlier packets may have been overtaken. Without them a newcomer would see nothing up to

@@ -39,7 +39,7 @@ class VideoStream {
   using Window = std::deque<Slot>;
 
   bool addPacket(const VideoLinkPacket& packet, bool isResent);
-  bool isBeginning(int lead) const;
+  bool isBeginning(const VideoLinkPacket& packet, int lead) const;
   void beginWith(const VideoLinkPacket& packet);
   void moveWindowTo(const VideoLinkPacket& packet);
   void setNewest(const VideoLinkPacket& packet);

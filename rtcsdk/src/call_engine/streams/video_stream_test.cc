@@ -240,13 +240,18 @@ TEST_F(LiveVideoTest, DoesNotMissThePacketsOfTheOtherStream) {
   EXPECT_THAT(requests.back(), ElementsAre(28, 29));
 }
 
-TEST_F(LiveVideoTest, AsksForWhatASlowStreamLost) {
-  VideoStream stream(call, kStreamType, kUser);
-  for (uint16_t seq : {10, 12}) {
-    EXPECT_TRUE(stream.onPacket(packet(seq)));
+TEST_F(LiveVideoTest, AsksForWhatASlowStreamLostUnlessAKeyFrameComes) {
+  for (const bool isKeyFrame : {false, true}) {
+    VideoStream stream(call, kStreamType, kUser);
+    EXPECT_TRUE(stream.onPacket(packet(10)));
     run(1500);
+    VideoLinkPacket next = packet(12);
+    next.frameKind = isKeyFrame ? 0 : 1;
+    EXPECT_TRUE(stream.onPacket(next));
+    requests.clear();
+    run(60);
+    EXPECT_EQ(requests.empty(), isKeyFrame);
   }
-  EXPECT_THAT(requests.at(0), ElementsAre(11));
 }
 
 TEST_F(LiveVideoTest, HoldsPlayoutBackStepByStep) {
@@ -317,6 +322,22 @@ TEST_F(LiveVideoTest, BitrateFollowsWhatTheServersReceive) {
   call.signals().videoProfileApplied({.bitrateKbps = 1000});
   EXPECT_EQ(told(0, 1000, 0), 0);
   EXPECT_EQ(told(20, 0, 800), 840);
+}
+
+TEST_F(LiveVideoTest, ABadSpellCountsNeitherForAnotherSourceNorForTheNextCall) {
+  const VideoSettings profile = {.bitrateKbps = 500};
+  VosStreamStatList bad;
+  bad.streams.push_back({.loss = 40, .sustainableKbps = 100});
+  call.parameters().video.profile.set({40, false});
+  {
+    BitrateAdjuster adjuster(call);
+    bitrates.clear();
+    call.signals().videoProfileApplied(profile);  // leaves a limit of the application's own alone
+    call.signals().vosQualityGrade(0, bad);
+    call.signals().videoProfileApplied(profile);
+    call.signals().vosQualityGrade(0, bad);
+  }
+  EXPECT_THAT(bitrates, ElementsAre(105, 500, 105, 500));
 }
 
 }  // namespace

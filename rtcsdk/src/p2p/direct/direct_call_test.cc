@@ -106,6 +106,22 @@ TEST_F(DirectCallTest, AReliableStreamLosesNothingOnALossyPath) {
   EXPECT_GT(world.ice.received(VosStreamMessageResend::kMessageUri), 0);
 }
 
+TEST_F(DirectCallTest, AStreamsFirstMessageComesThoughItWasLost) {
+  joinBoth();
+  const uint16_t streamId = ann.context->dataStreams().create(true, true);
+  uint32_t sequence = 0;
+  ASSERT_EQ(ann.context->dataStreams().admit(streamId, 5, sequence), 0);
+  world.ice.setConditions({.lossPercent = 100});
+  ann.call().callManager()->sendStreamMessage(streamId, sequence, "hello");
+  world.run(20);
+  world.ice.setConditions({});
+  EXPECT_EQ(world.ice.received(VosStreamMessage::kMessageUri), 1);
+  bob.context.takeEvents();
+  world.run(2000);
+  EXPECT_THAT(bob.context.takeEvents(),
+              Contains("stream message 1 " + std::to_string(streamId) + " hello").Times(1));
+}
+
 TEST_F(DirectCallTest, AThirdUserBringsTheVideoBackForGood) {
   joinBoth();
   ClockedClient& third = world.addClient(3);

@@ -117,12 +117,12 @@ bool FrameRateControl::knowsLine(const LinkStats& videoLink) const {
 }
 
 void FrameRateControl::begin(const VideoSettings& profile, uint64_t nowMs) {
-  m_profile = profile;
+  const bool isOther = std::exchange(m_profile, profile) != profile;
   const bool hasJustBegun = !m_level && !m_holdUntilMs;
   if (hasJustBegun) return;
   m_reports = m_level = 0;
   m_holdUntilMs = nowMs;
-  m_frameRate = profile.frameRate;
+  if (isOther) m_frameRate = profile.frameRate;
 }
 
 std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint32_t targetKbps,
@@ -137,7 +137,7 @@ std::optional<int32_t> FrameRateControl::update(const LinkStats& videoLink, uint
   }
   if (!knowsLine(videoLink)) return std::nullopt;
   if (!m_holdUntilMs) m_holdUntilMs = nowMs;
-  if (nowMs < m_holdUntilMs) return std::nullopt;
+  if (nowMs < *m_holdUntilMs) return std::nullopt;
 
   const std::span<const Tier> tiers = pictureSize(pixels()).tiers;
   const auto tier = std::ranges::find_if(tiers, [&](const Tier& row) {

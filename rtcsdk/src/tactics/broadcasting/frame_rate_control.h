@@ -21,8 +21,9 @@ class FrameRateControl {
 
   // The frame rate is five until the line seems to bear the profile, or there are enough samples to tell.
   int32_t frameRate() const { return m_frameRate; }
-  // Another profile was chosen, or a camera was switched on. The profile's frame rate then holds until there
-  // are enough new reports; but a call that has just begun goes on with its five.
+  // A profile was chosen, or a camera or a share begins. Until there are enough new reports, a new profile's
+  // frame rate holds, and otherwise the present one, for the line is the same. A call that has just begun
+  // goes on with its five.
   void begin(const VideoSettings& profile, uint64_t nowMs);
   // While nothing is sent nothing is learned of the line, and then the encoder's rate has to grow first.
   void pause() { m_reports = 0; }
@@ -36,7 +37,7 @@ class FrameRateControl {
 
   // Returns the tier: 1 is the best, and 0 means that there is none yet.
   uint32_t level() const { return m_level; }
-  uint64_t holdUntilMs() const { return m_holdUntilMs; }
+  uint64_t holdUntilMs() const { return m_holdUntilMs.value_or(0); }
 
  private:
   uint32_t pixels() const;
@@ -48,7 +49,7 @@ class FrameRateControl {
   uint32_t m_reports = 0;  // in a row
   uint32_t m_level = 0;
   int32_t m_frameRate = 5;
-  uint64_t m_holdUntilMs = 0;
+  std::optional<uint64_t> m_holdUntilMs;  // not set while the call has just begun
 };
 
 }  // namespace vocta::rtc::netob::broadcasting

@@ -143,6 +143,22 @@ TEST(FrameRateControlTest, GivesAnotherProfileTimeToGrow) {
   }
 }
 
+// The profile stays, and so does the line.
+TEST(FrameRateControlTest, AnotherSourceGoesOnWithTheFrameRateThatTheLineBore) {
+  const VideoSettings profile = {.width = 640, .height = 360, .bitrateKbps = 800, .frameRate = 15};
+  for (const auto& [kbps, frameRate] : {std::pair(150, 3), {799, 15}}) {
+    FrameRateControl control(profile);
+    LinkStats link;
+    for (int i = 0; i < 16; ++i) link.addSample(0, 0, 0);
+    for (int i = 0; i < 16; ++i) link.addBandwidthSample(kbps);
+    for (int i = 0; i < 16; ++i) control.update(link, kbps, 1000);
+    control.begin(profile, 2000);
+    for (int i = 0; i < 16; ++i) link.addBandwidthSample(150);
+    for (int i = 0; i < 15; ++i) EXPECT_EQ(control.update(link, 150, 3000), std::nullopt) << kbps;
+    EXPECT_EQ(control.frameRate(), frameRate) << kbps;
+  }
+}
+
 TEST_F(BroadcastingTest, GradesItselfByItsAudioAndThePeersByItsVideo) {
   VosAudioReceiveReport heard;
   heard.user = kPeer;
