@@ -105,6 +105,7 @@ std::vector<uint16_t> RemotePeer::detectAudioLoss(const AudioLinkPacket& packet,
 
 int RemotePeer::onVideoPacket(const VideoLinkPacket& packet) {
   lastActivityMs = packet.receiveTimeMs;
+  if (m_videoStream && m_videoStream->hasReplaced(packet)) return 1;
   switchVideoStream(packet.streamType);
   state[kVideoMark] = packet.flags & VideoLinkPacket::kMark;
   if (state[kLocalVideoMuted] || m_context.parameters().video.mutePeers()) {

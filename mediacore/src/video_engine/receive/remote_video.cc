@@ -46,6 +46,14 @@ bool suitsTransport(uint32_t uid, const IVideoListener::PacketInfo& packet) {
   return false;
 }
 
+// Whether the packet belongs to the user's other stream, of which nothing can be decoded yet. What has come
+// of the former is shown meanwhile.
+bool isAheadOfKeyFrame(uint32_t uid, const IVideoListener::PacketInfo& packet) {
+  const LockedParticipant participant = gParticipantsManager.LockParameters(uid);
+  return participant && participant->pipeline && participant->currentStream != packet.stream() &&
+         packet.frameKind != IVideoListener::PacketInfo::kKeyFrame;
+}
+
 std::shared_ptr<ReceivePipeline> pipelineOf(uint32_t uid) {
   const LockedParticipant participant = gParticipantsManager.LockParameters(uid);
   return participant ? participant->pipeline : nullptr;
@@ -85,6 +93,7 @@ int RemoteVideo::receiveNetPacket(uint32_t uid, const PacketInfo& packet) {
   jtagRecvVideoPacket(uid, packet.bytes());
   m_statistics.onPacketReceived(uid, packet, m_unpacker.GetLossRateAfterFec(uid));
   if (!suitsTransport(uid, packet)) return -1;
+  if (!g_tv_fec && isAheadOfKeyFrame(uid, packet)) return 0;
 
   const int codecType = FindCodecType(packet);
   const Pipeline pipeline = GetCodingModule(uid, packet.stream());
@@ -163,7 +172,7 @@ RemoteVideo::Pipeline RemoteVideo::GetCodingModule(uint32_t uid, int stream) {
     return nullptr;
   }
   const int before = std::exchange(gParticipantsManager.LockParameters(uid)->currentStream, stream);
-  if (stream != before) {
+  if (stream != before && g_tv_fec) {
     videoTrace(kTraceInfo, "video stream type (%d) changed, reset decoder, uid %u", stream, uid);
     pipeline->coding().ResetDecoder();
   }

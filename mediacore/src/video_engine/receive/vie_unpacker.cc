@@ -26,7 +26,8 @@ int ViEUnpacker::ReceivedRTPPacket(uint32_t uid, const PacketInfo& packet, int64
   std::scoped_lock hold(lock_);
   if (!is_receiving_) return -1;
   if (g_tv_fec) return ReceiveEvpPacket(uid, packet, requested_stream);
-  origin_ = {uid, packet.frameNumber, static_cast<uint8_t>(packet.version)};
+  origin_ = {uid, packet.frameNumber, static_cast<uint8_t>(packet.version),
+             static_cast<uint8_t>(packet.stream())};
   return ReceiveStandardPacket(packet.bytes(), arrival_time_ms);
 }
 
@@ -114,6 +115,7 @@ int32_t ViEUnpacker::OnReceivedPayloadData(std::span<const uint8_t> payload, con
   ViEUnpackerReceiver* const receiver = receiver_;
   if (!receiver) return -1;
   VrtcRTPHeader numbered = header;
+  numbered.video.simulcast_idx = origin_.stream;
   if (header.video.codec == kRtpVideoH264)
     numbered.video.codec_header.h264.frame_number = origin_.frame_number;
   return receiver->OnReceivePayload(origin_.uid, payload, numbered);

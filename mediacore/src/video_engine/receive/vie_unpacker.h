@@ -152,6 +152,7 @@ class ViEUnpacker final : public RtpData,
     uint32_t uid = 0;
     uint32_t frame_number = 0;
     uint8_t version = 0;
+    uint8_t stream = 0;
   };
 
   // All of these need the lock.

@@ -16,6 +16,7 @@
 #include "context/join_channel_command.h"
 #include "context/mock_call_services.h"
 #include "context/test_context.h"
+#include "mediacore/i_video_engine.h"
 #include "network/network_monitor.h"
 #include "network/test_loop.h"
 #include "network/udp_server.h"
@@ -563,9 +564,23 @@ TEST_F(LinksTest, ABroadcastAnswersOnceAndAsksRarely) {
   run(1000);
   EXPECT_EQ(relay.count<VosAudioRexferPacket>(), 1u);
 
-  for (uint32_t user : {kPeer, kPeer + 1, kPeer + 2}) call().signals().switchVideoStream(user, 1);
+  for (uint32_t user : {kPeer, kPeer + 1, kPeer}) call().signals().switchVideoStream(user, 1);
   run(10);
-  EXPECT_EQ(relay.count<VosLiveVideoStreamRequest>(), 1u);
+  EXPECT_EQ(relay.count<VosLiveVideoStreamRequest>(), 2u);
+
+  // A request may get lost. VP8 has no other stream.
+  ON_CALL(*peers, getRequestedVideoStreamType)
+      .WillByDefault(DoAll(SetArgReferee<1>(media::kSmallStream), Return(true)));
+  using enum media::IVideoListener::PacketInfo::Codec;
+  for (const auto& [codec, requests] : {std::pair(kStandardVp8, 2u), {kStandardH264, 3u}}) {
+    run(2000);
+    VosVideoPacket video;
+    video.uid = kPeer;
+    video.info.codec = static_cast<uint8_t>(codec);
+    relay.send(video);
+    run(10);
+    EXPECT_EQ(relay.count<VosLiveVideoStreamRequest>(), requests);
+  }
 }
 
 TEST_F(LinksTest, VideoThatJoinsABroadcastLaterIsSentAgainToo) {

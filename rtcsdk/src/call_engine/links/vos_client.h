@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
 #include <unordered_map>
+#include <utility>
 
 #include "call_engine/links/link_messages.h"
 #include "call_engine/links/paced_answers.h"
@@ -161,7 +163,7 @@ class VosClient : public SlotOwner {
   PacedAnswers m_answers;
 
   uint64_t m_lastStreamSyncMs = 0;
-  uint64_t m_lastStreamRequestMs = 0;
+  std::map<std::pair<uint32_t, uint32_t>, uint64_t> m_streamRequestMs;  // the latest, by user and stream type
   uint16_t m_liveRequestId = 0;
   uint64_t m_liveRequestMs = 0;
   uint64_t m_liveResponseMs = 0;  // 0 while the answer is awaited

@@ -145,7 +145,10 @@ int VosClient::requestVideoStream(uint32_t user, uint32_t streamType) {
   constexpr uint64_t kUnansweredMs = 9999;
   if (!m_isJoined) return -kErrorNotReady;
   const uint64_t now = steadyMs();
-  if (now - m_lastStreamRequestMs < kRequestIntervalMs) return -kErrorTooOften;
+  // Only a repetition has to wait: when another user speaks, two streams are asked for at once.
+  std::erase_if(m_streamRequestMs,
+                [&](const auto& request) { return now - request.second >= kRequestIntervalMs; });
+  if (m_streamRequestMs.contains({user, streamType})) return -kErrorTooOften;
 
   int result;
   if (isLive()) {
@@ -173,7 +176,7 @@ int VosClient::requestVideoStream(uint32_t user, uint32_t streamType) {
     log(kLogDebug, "[ch%d] request video stream %d for user %u", m_id, static_cast<int>(streamType), user);
     result = send(request);
   }
-  if (result == kSendOk) m_lastStreamRequestMs = now;
+  if (result == kSendOk) m_streamRequestMs[{user, streamType}] = now;
   return result;
 }
 

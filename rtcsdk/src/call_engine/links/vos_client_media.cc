@@ -6,6 +6,7 @@
 #include "common/errors.h"
 #include "common/log.h"
 #include "context/call_context.h"
+#include "mediacore/i_video_engine.h"
 
 namespace vocta::rtc {
 namespace {
@@ -123,8 +124,10 @@ void VosClient::onVideoOfStream(const M& message) {
   requestWantedStream(packet);
 }
 
-// The server may go on with the stream that it sent before it was asked for another one.
+// The server may go on with the stream that it sent before it was asked for another one. Over standard RTP,
+// VP8 has only one, and each request costs its sender a key frame.
 void VosClient::requestWantedStream(const VideoLinkPacket& packet) {
+  if (packet.codec == media::IVideoListener::PacketInfo::kStandardVp8) return;
   IPeerManager* peers = m_context.peerManager();
   int wanted = IPeerManager::kNoStreamRequested;
   if (!peers || !peers->getRequestedVideoStreamType(packet.uid, wanted)) return;

@@ -56,6 +56,12 @@ bool VideoStream::onPacket(const VideoLinkPacket& packet) {
   return isNew;
 }
 
+bool VideoStream::hasReplaced(const VideoLinkPacket& packet) const {
+  if (packet.streamType == m_streamType || !packet.framePackets) return false;  // the older form
+  const int lead = static_cast<int16_t>(packet.seq - m_newestSeq);
+  return lead < 0 && !isBeginning(packet, lead);
+}
+
 // The quickest packet since the stream began hardly waited in any queue. The clocks differ, but by nearly the
 // same for all.
 void VideoStream::measureWait(const VideoLinkPacket& packet) {

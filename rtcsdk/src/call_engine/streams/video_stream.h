@@ -25,6 +25,8 @@ class VideoStream {
 
   // Returns false for a packet that must be dropped: it came before, or belongs to another stream.
   bool onPacket(const VideoLinkPacket& packet);
+  // Whether the packet is a late one of the stream from which the user was changed to this one.
+  bool hasReplaced(const VideoLinkPacket& packet) const;
 
  private:
   struct Slot {

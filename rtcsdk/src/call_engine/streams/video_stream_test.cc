@@ -240,6 +240,21 @@ TEST_F(LiveVideoTest, DoesNotMissThePacketsOfTheOtherStream) {
   EXPECT_THAT(requests.back(), ElementsAre(28, 29));
 }
 
+TEST_F(LiveVideoTest, KnowsLatePacketsOfTheStreamBefore) {
+  VideoStream stream(call, kStreamType, kUser);
+  EXPECT_TRUE(stream.onPacket(packet(10)));
+  VideoLinkPacket other = packet(9);
+  other.framePackets = 2;
+  EXPECT_FALSE(stream.hasReplaced(other));
+  other.streamType = kStreamType + 1;
+  EXPECT_TRUE(stream.hasReplaced(other));
+  other.seq = 11;
+  EXPECT_FALSE(stream.hasReplaced(other));
+  run(1500);
+  other.seq = 9;  // the sender has begun anew
+  EXPECT_FALSE(stream.hasReplaced(other));
+}
+
 TEST_F(LiveVideoTest, AsksForWhatASlowStreamLostUnlessAKeyFrameComes) {
   for (const bool isKeyFrame : {false, true}) {
     VideoStream stream(call, kStreamType, kUser);

@@ -99,6 +99,8 @@ FecDecoder::DecodeResult FecDecoder::Decode(std::span<const uint8_t> packet, boo
     Trace::Add(kTraceWarning, kTraceRtpRtcp, -1, "FEC status not updated for 5000 ms, reset");
     ResetStatus();
     result = InsertPacket(info, body, key_frame, now);
+    // The sender goes by what the other viewers confirm, and builds on frames that never came here.
+    if (!key_frame) RequestKeyFrame();
   }
   hold.unlock();
   if (result == kFrameReady) frame_ready_->Set();
@@ -143,7 +145,7 @@ bool FecDecoder::TakeReadyFrame(int64_t now_ms) {
     pictures_.SetStatus(frame->frame_number(), true);
     send_good_bad_picture(true);
   }
-  if (frames_.DropBacklog()) {
+  if (frames_.DropBacklog(GetVideoDelayInMs(), now_ms)) {
     Trace::Add(kTraceWarning, kTraceRtpRtcp, -1, "Decoder is too slow, all frames before %u dropped",
                static_cast<uint32_t>(frame->frame_number()));
     RequestKeyFrame();

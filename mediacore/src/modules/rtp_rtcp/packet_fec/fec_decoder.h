@@ -44,8 +44,8 @@ class FecDecoder : public DecoderStatusCallback {
   explicit FecDecoder(uint32_t uid, bool buffering = false);
   ~FecDecoder() override;
 
-  // Frames wait until there is a receiver. When too many wait, only the newest stays, and a key frame is
-  // asked for.
+  // Frames wait until there is a receiver. When too many wait, or for too long, only the newest stays, and a
+  // key frame is asked for.
   void RegisterDecodeCallBack(FecFrameReceiver* unpacker) { unpacker_ = unpacker; }
   // Reports go through it, at first through the one of the process. It has to outlive the decoder's thread.
   void set_bc_manager(BcManager* manager);

@@ -233,9 +233,11 @@ TEST_F(FecDecoderTest, BeginsAgainWithItsSenderOrAfterAStall) {
   Send(400);
   Pass(31);
   Pass(5001);
-  // The first packet ends the stall, and counts.
+  // The first packet ends the stall, and counts. What was missed may be needed.
+  EXPECT_THAT(reports_.Of(kIntraRequestMessage), IsEmpty());
   Send(150, 0b110000);
   Pass(31);
+  EXPECT_THAT(reports_.Of(kIntraRequestMessage), ElementsAre("aaaa030000"));
   EXPECT_EQ(decoder_.Decode(Frame(2000)[0], false), -1);
   EXPECT_EQ(reports_.Of(kGoodBadPictureMessage).back(), "aaaa08060001000007d000");
   EXPECT_THAT(delivered_, ElementsAre(500, 400, 150));
@@ -279,6 +281,36 @@ TEST_F(FecDecoderTest, BeginsAnewWithAKeyFrameWhenTooManyFramesWait) {
   decoder_.RegisterDecodeCallBack(this);
   Send(362);
   EXPECT_THAT(delivered_, ElementsAre(360, 361, 362));
+}
+
+TEST_F(FecDecoderTest, BeginsAnewWithAKeyFrameWhenTheDecoderStaysBehind) {
+  // Frames come at their time, and each takes the decoder so long.
+  uint32_t next = 0;
+  const auto watch = [&](int seconds, int decode_ms) {
+    for (int ms = 0; ms < seconds * 1000; ms += 10, clock_.Advance(10)) {
+      if (ms % 40 == 0) {
+        for (const Bytes& packet : Frame(next++)) decoder_.Decode(packet, false);
+      }
+      if (ms % decode_ms == 0) decoder_.ProcessDecode();
+    }
+  };
+  watch(3, 20);
+  // The machine sleeps while a frame waits, and a network that stood still brings much at once.
+  for (const Bytes& packet : Frame(next++)) decoder_.Decode(packet, false);
+  clock_.Advance(4000);
+  while (next < 180) {
+    for (const Bytes& packet : Frame(next++)) decoder_.Decode(packet, false);
+  }
+  watch(5, 20);
+  EXPECT_EQ(delivered_.size(), next);
+  EXPECT_THAT(reports_.Of(kIntraRequestMessage), IsEmpty());
+
+  for (int i = 0; i < 10; ++i) {
+    watch(3, 60);
+    EXPECT_LE((next - delivered_.back()) * 40, 3500u);
+  }
+  EXPECT_THAT(reports_.Of(kIntraRequestMessage),
+              testing::SizeIs(testing::AllOf(testing::Ge(2), testing::Le(4))));
 }
 
 TEST_F(FecDecoderTest, DropsBadPacketsAndGoesOn) {

@@ -11,6 +11,10 @@ constexpr size_t kMaxHeldFrames = 180;
 constexpr int64_t kMaxHoldMs = 150;
 // More than the video delay holds back, and than a network that stood still brings at once.
 constexpr size_t kMaxWaitingFrames = 2 * kMaxHeldFrames;
+// Beyond the video delay. After a stop, or when much comes at once, a decoder that is fast enough soon
+// catches up.
+constexpr int64_t kMaxLateMs = 2000;
+constexpr int64_t kCatchUpMs = 1000;
 constexpr size_t kMaxSpareMemory = 768 * 1024;
 
 }  // namespace
@@ -65,8 +69,15 @@ const RecvRingBuf* FrameQueue::Take(Frames::iterator frame, int64_t now) {
   return &*frame;
 }
 
-bool FrameQueue::DropBacklog() {
-  if (output_queue_.size() <= kMaxWaitingFrames) return false;
+bool FrameQueue::DropBacklog(int64_t video_delay, int64_t now) {
+  const int64_t late_ms = now - output_queue_.front().complete_time() - video_delay;
+  if (late_ms <= kMaxLateMs) {
+    flow_.late_start = kNone;
+  } else if (flow_.late_start == kNone) {
+    flow_.late_start = now;
+  }
+  const bool stays_late = flow_.late_start != kNone && now - flow_.late_start > kCatchUpMs;
+  if (output_queue_.size() <= kMaxWaitingFrames && !stays_late) return false;
   while (output_queue_.size() > 1) RecycleFront(output_queue_);
   return true;
 }

@@ -25,8 +25,9 @@ class FrameQueue {
                int64_t now);
   // Takes the next frame if it is complete, or a later one once a gap has been waited for long enough.
   const RecvRingBuf* IsAnyFrameReady2Decode(int64_t now);
-  // Whether too many frames were waiting to be decoded. Then all but the newest are gone.
-  bool DropBacklog();
+  // To be called for each frame that is taken. Returns whether the decoder can't keep up; then all frames but
+  // the newest are gone.
+  bool DropBacklog(int64_t video_delay, int64_t now);
   // Returns the oldest frame that was taken, or nothing while it is held back. The delay is in ticks of 90
   // kHz.
   Frames Release(uint32_t video_delay, int64_t now);
@@ -45,6 +46,7 @@ class FrameQueue {
     int64_t last_output_time = kNone;
     int64_t wait_start = kNone;        // since when a complete frame stands behind a gap
     int64_t queue_wait_start = kNone;  // since when the video delay holds a frame back
+    int64_t late_start = kNone;        // since when the oldest frame has always waited too long
     uint32_t last_taken_timestamp = 0;
     uint32_t last_output_timestamp = 0;  // of the last that was released
   };

@@ -17,6 +17,7 @@ void VCMDecodingState::SetState(const VCMFrameBuffer& frame) {
   initial_ = false;
   sequence_number_ = session.HighSequenceNumber();
   timestamp_ = frame.TimeStamp();
+  stream_ = frame.stream();
   frame_number_ = frame.CodecSpecific()->h264.frame_number;
   picture_id_ = session.PictureId();
   temporal_id_ = session.TemporalId();
@@ -57,8 +58,10 @@ bool VCMDecodingState::UpdateEmptyFrame(const VCMFrameBuffer& frame) {
   return true;
 }
 
-bool VCMDecodingState::IsOld(uint32_t timestamp) const {
-  return !initial_ && !IsNewer(timestamp, timestamp_);
+// The stream that is changed to may begin with the picture that was last seen of the other.
+bool VCMDecodingState::IsOld(uint32_t timestamp, uint8_t stream) const {
+  if (initial_ || (timestamp == timestamp_ && stream != stream_)) return false;
+  return !IsNewer(timestamp, timestamp_);
 }
 
 bool VCMDecodingState::StaysInSync(const VCMSessionInfo& frame) const {

@@ -13,8 +13,8 @@ class VCMDecodingState {
   void SetState(const VCMFrameBuffer& frame);
   void SetSeqNum(uint16_t sequence_number) { sequence_number_ = sequence_number; }
 
-  bool IsOldFrame(const VCMFrameBuffer& frame) const { return IsOld(frame.TimeStamp()); }
-  bool IsOldPacket(const VCMPacket& packet) const { return IsOld(packet.timestamp); }
+  bool IsOldFrame(const VCMFrameBuffer& frame) const { return IsOld(frame.TimeStamp(), frame.stream()); }
+  bool IsOldPacket(const VCMPacket& packet) const { return IsOld(packet.timestamp, packet.stream()); }
   // Whether the decoder has, as far as the frame's headers tell, the pictures that it builds on.
   bool ContinuousFrame(const VCMFrameBuffer& frame) const;
   // Whether a frame that it builds on is known to be missing. In doubt none is.
@@ -37,7 +37,7 @@ class VCMDecodingState {
   bool full_sync() const { return full_sync_; }
 
  private:
-  bool IsOld(uint32_t timestamp) const;
+  bool IsOld(uint32_t timestamp, uint8_t stream) const;
   bool StaysInSync(const VCMSessionInfo& frame) const;
   bool ContinuesBaseLayer(const VCMSessionInfo& frame) const;
   bool HasPictureIds(const VCMSessionInfo& frame) const;
@@ -50,6 +50,7 @@ class VCMDecodingState {
   bool full_sync_ = true;
   uint16_t sequence_number_ = 0;
   uint32_t timestamp_ = 0;
+  uint8_t stream_ = 0;
   uint32_t key_frame_timestamp_ = 0;
   uint32_t frame_number_ = 0;  // of H.264; always 0 where the sender doesn't tell
   // -1 is none.

@@ -26,6 +26,7 @@ VCMFrameBufferEnum VCMFrameBuffer::InsertPacket(const VCMPacket& packet, int64_t
 
   if (!packet.payload.empty()) payload_type_ = packet.payload_type;
   if (state_ == kStateEmpty) {
+    stream_ = packet.stream();
     image_.timestamp = packet.timestamp;
     image_.ntp_time_ms = packet.ntp_time_ms;
     image_.rotation = packet.rotation * 90;

@@ -43,6 +43,7 @@ class VCMFrameBuffer : public VCMEncodedFrame {
   void PrepareForDecode(bool missing_frame);
 
   const VCMSessionInfo& session() const { return session_; }
+  uint8_t stream() const { return stream_; }
   bool IsKeyFrame() const { return session_.frame_type() == kVideoFrameKey; }
 
   void SetState(VCMFrameBufferStateEnum state) { state_ = state; }
@@ -63,6 +64,7 @@ class VCMFrameBuffer : public VCMEncodedFrame {
 
  private:
   VCMSessionInfo session_;
+  uint8_t stream_ = 0;
   VCMFrameBufferStateEnum state_ = kStateEmpty;
   bool counted_ = false;
   int32_t nack_count_ = 0;

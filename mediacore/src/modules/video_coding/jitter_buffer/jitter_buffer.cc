@@ -85,6 +85,10 @@ VCMFrameBufferEnum VCMJitterBuffer::InsertPacket(const VCMPacket& packet, bool* 
   state_.old_packets_in_a_row = 0;
 
   VCMFrameBuffer* frame = FindFrame(packet.timestamp);
+  if (frame && frame->stream() != packet.stream()) {  // the other stream is followed from this picture on
+    pool_.Return(ExtractFrame(packet.timestamp));
+    frame = nullptr;
+  }
   FrameSlot new_frame;  // until it enters a list
   bool needs_key_frame = false;
   if (!frame) {

@@ -213,6 +213,29 @@ TEST_F(JitterBufferTest, CompleteFrameAfterAGapComesOutAndMakesTheGapOld) {
   EXPECT_THAT(buffer_.FrameStatistics(), testing::FieldsAre(1, 1));
 }
 
+// Both streams of a sender show the same pictures, but number their packets each for itself.
+TEST_F(JitterBufferTest, TheStreamThatIsChangedToTakesOverWithAPicture) {
+  const auto insert_small = [this](uint16_t number, uint32_t frame, int flags) {
+    VrtcRTPHeader header = Header(number, frame * 3000, flags);
+    header.video.simulcast_idx = 1;
+    return buffer_.InsertPacket(VCMPacket(Bytes(10), header), &retransmitted_);
+  };
+  for (const int last_of_large : {kWhole, kFirst}) {
+    Insert(10, 1, kKey | kWhole);
+    Insert(11, 2, kWhole);
+    Insert(12, 3, last_of_large);
+    EXPECT_EQ(insert_small(2, 3, kKey | kLast), kIncomplete);
+    EXPECT_EQ(insert_small(1, 3, kKey | kFirst), kCompleteSession);
+    EXPECT_THAT(TakeAll(), ElementsAre(1, 2, 3));
+    buffer_.Flush();
+  }
+  Insert(10, 1, kKey | kWhole);
+  EXPECT_THAT(TakeAll(), ElementsAre(1));
+  insert_small(1, 1, kKey | kWhole);
+  EXPECT_THAT(TakeAll(), ElementsAre(1));
+  EXPECT_EQ(insert_small(1, 1, kKey | kWhole), kOldPacket);
+}
+
 TEST_F(JitterBufferTest, WarmBufferReusesItsMemory) {
   for (int i = 1; i < 100; i += 3) {
     for (int frame = i; frame < i + 3; ++frame) Insert(frame, frame, kKey | kWhole);

@@ -23,6 +23,10 @@ struct VCMPacket {
   // code.
   bool IsPackedH264() const { return codec == kVideoCodecH264 && source_version >= 10; }
 
+  // Which of its sender's streams it belongs to. They show the same pictures, with the same timestamps, but
+  // number their packets each for itself.
+  uint8_t stream() const { return video.simulcast_idx; }
+
   // The bytes that it takes in its frame, unpacked; none when the lengths of an aggregation packet are wrong.
   std::optional<size_t> UnpackedSize() const;
   // Writes those bytes.
