@@ -224,12 +224,12 @@ TEST_F(VideoCallTest, AViewThatAHiddenUserGetsShowsNobody) {
   EXPECT_TRUE(platform::runMainLoopUntil([&] { return number == 0; }, 10s));
 }
 
-TEST_F(VideoCallTest, ThePreviewKeepsNoPictureOfOneRoomForTheNext) {
+TEST_F(VideoCallTest, ThePreviewKeepsNothingOfOneRoomForTheNext) {
   m_me.useCamera();
   me()->startPreview();
   m_me.show(2);
   me().join(1);
-  const Guest guest(m_servers, 2, {});
+  Guest guest(m_servers, 2, {});
   ASSERT_TRUE(m_seen.sees(2));
   me()->leaveChannel();
   ASSERT_TRUE(me().events.waitFor("left", kVideoPatience));
@@ -238,6 +238,28 @@ TEST_F(VideoCallTest, ThePreviewKeepsNoPictureOfOneRoomForTheNext) {
   me()->joinChannel(nullptr, "another room", nullptr, 1);
   ASSERT_TRUE(me().events.waitFor("joined another room 1", kVideoPatience));
   EXPECT_THAT(m_seen.take(2), IsEmpty());
+
+  // This time, user 2 isn't given a view.
+  me()->leaveChannel();
+  me().join(1);
+  ASSERT_TRUE(me().events.waitFor("video decoded 2", kVideoPatience));
+  EXPECT_TRUE(guest.sees(1));
+  EXPECT_THAT(m_seen.take(2), IsEmpty());
+}
+
+TEST_F(VideoCallTest, AnEngineMayJoinWhileTheOneBeforeItLeaves) {
+  m_me.useSource();
+  me().join(1);
+  Guest guest(m_servers, 2, {.watched = "1 3"});
+  ASSERT_TRUE(guest.sees(1));
+  VideoParty next(m_servers.directoryPort(), [this](uint32_t uid, const OwnView::Shown& shown) {
+    m_seen.add(uid, shown.picture.width);
+  });
+  next.show(2);
+  me()->leaveChannel();
+  next.party().join(3);
+  EXPECT_TRUE(m_seen.sees(2));
+  EXPECT_TRUE(guest.sees(3));
 }
 
 TEST_F(VideoCallTest, PicturesReturnAfterALongSilence) {

@@ -42,6 +42,8 @@ int registerVideoRenderFactory(vocta::media::ExternalRenderFactory* factory);
 // null unbinds. The canvas isn't used.
 void userManagerPendingView(void* canvas, void* view, unsigned uid);
 void userManagerBindUserView(unsigned uid, void* view, int renderMode, void* canvas);
-// Lets go of the local view too. Does nothing while a video engine exists.
+// These let go of views that the calling thread has bound: at the end of a call all but the local one and
+// this user's, and at the end of an engine all.
+void userManagerForgetCall(unsigned keptUid);
 void userManagerClearUserViews(void* canvas);
 }

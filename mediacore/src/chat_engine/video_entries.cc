@@ -42,6 +42,11 @@ void userManagerBindUserView(unsigned uid, void* view, int renderMode, void*) {
   gParticipantsManager.BindUserView(uid, view, renderMode);
 }
 
+void userManagerForgetCall(unsigned keptUid) {
+  pipelineTrace(kTraceInfo, "[API] %s: except user %d", __func__, keptUid);
+  gParticipantsManager.ForgetCall(keptUid);
+}
+
 void userManagerClearUserViews(void*) {
   pipelineTrace(kTraceInfo, "[API] %s", __func__);
   gParticipantsManager.Clear();

@@ -32,9 +32,12 @@ std::unique_ptr<VideoEngine> createVideoEngine(IChatEngineObserver* observer, Vo
   return std::make_unique<VideoEngineImpl>(observer, sync);
 }
 
+VideoEngineImpl::Turn::Turn() { gParticipantsManager.SetEngine(true); }
+
+VideoEngineImpl::Turn::~Turn() { gParticipantsManager.SetEngine(false); }
+
 VideoEngineImpl::VideoEngineImpl(IChatEngineObserver* observer, VoEVideoSync* sync)
     : m_voiceSync(sync), m_context(observer) {
-  gParticipantsManager.SetEngine(true);
   thePipelineManager.setDestination(&m_feed);
 }
 
@@ -43,7 +46,6 @@ VideoEngineImpl::~VideoEngineImpl() {
   if (m_context.isInitialized()) terminate();
   m_remote.deletePipelines();  // packets make them also while the engine isn't initialised
   m_encoding.stopEncoder();
-  gParticipantsManager.SetEngine(false);
 }
 
 // --- Initialising

@@ -133,6 +133,13 @@ class VideoEngineImpl final : public VideoEngine, private VoctaRTC::VideoQuality
     m_statistics.onDecoderStat(uid, success, decodeTimeMs, quantizer);
   }
 
+  // Begins before the parts, and ends after them.
+  struct Turn {
+    Turn();
+    ~Turn();
+  };
+  const Turn m_turn;
+
   VoctaRTC::CriticalSection m_lock;
   VoctaRTC::VoEVideoSync* const m_voiceSync;
   Role m_role = IChatEngine::kRoleCommunication;

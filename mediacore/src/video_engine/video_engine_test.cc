@@ -395,12 +395,15 @@ struct FrameObserver : IVideoFrameObserver {
   bool deliverRemoteFrame(uint32_t uid, ExternalVideoFrame& frame) override {
     const uint8_t* const planes[] = {frame.yBuffer, frame.uBuffer, frame.vBuffer};
     const int strides[] = {frame.yStride, frame.uStride, frame.vStride};
+    ++(frame.width < 320 ? smallOnes : largeOnes);
     if (uid == 7) decoded = pictures::ReadNumber({frame.width, frame.height, planes, strides}).value_or(0);
     return keepsFrames;
   }
   const bool keepsFrames;
   std::atomic<int> captured = 0;
   std::atomic<int> decoded = 0;  // the last one's number
+  std::atomic<int> smallOnes = 0;
+  std::atomic<int> largeOnes = 0;
 };
 
 TEST_F(VideoEngineTest, TheObserverSeesAndDropsDecodedFrames) {
@@ -411,6 +414,22 @@ TEST_F(VideoEngineTest, TheObserverSeesAndDropsDecodedFrames) {
   EXPECT_EQ(observer.captured, 0);
   EXPECT_EQ(video().seen(7).frames, 0);
   EXPECT_EQ(timesHeard("decoded 7"), 0);
+}
+
+TEST_F(VideoEngineTest, InABroadcastAChangeOfStreamLosesNoPictureThatHasCome) {
+  FrameObserver observer(true);
+  startCall(R"("applicationMode": 1, "faultHwEncoder": true)");
+  video()->setCodec(kCodecH264);
+  video()->requestEncodeStreamByUser(7, kSmallStream);
+  ASSERT_TRUE(seesMore(7));
+  video()->setVideoMinimumPlayout(7, 1000);
+  for (int i = 0; i < 30; ++i) step();
+  const auto sent = std::ranges::count_if(m_sent, [](const LoopedVideo::Packet& packet) {
+    return packet.info.stream() == kLargeStream && packet.info.packetIndex == 0;
+  });
+  video().stream = kSmallStream;
+  ASSERT_TRUE(runUntil([&] { return observer.smallOnes > 0; }));
+  EXPECT_EQ(observer.largeOnes, sent);
 }
 
 TEST_F(VideoEngineTest, ANewRendererShowsThePictureThatWaitedForTheVoice) {

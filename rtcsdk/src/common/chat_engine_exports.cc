@@ -26,6 +26,7 @@ extern "C" {
 [[gnu::weak]] Function<decltype(Exports::findChatEngineProfile)> findChatEngineProfile;
 [[gnu::weak]] Function<decltype(Exports::findChatEngineParameter)> findChatEngineParameter;
 [[gnu::weak]] Function<decltype(Exports::userManagerPendingView)> userManagerPendingView;
+[[gnu::weak]] Function<decltype(Exports::userManagerForgetCall)> userManagerForgetCall;
 [[gnu::weak]] Function<decltype(Exports::userManagerClearUserViews)> userManagerClearUserViews;
 [[gnu::weak]] Function<decltype(Exports::userManagerBindUserView)> userManagerBindUserView;
 [[gnu::weak]] Function<decltype(Exports::registerVideoRenderFactory)> registerVideoRenderFactory;
@@ -53,6 +54,7 @@ ChatEngineExports bind() {
       .findChatEngineProfile = ::findChatEngineProfile,
       .findChatEngineParameter = ::findChatEngineParameter,
       .userManagerPendingView = ::userManagerPendingView,
+      .userManagerForgetCall = ::userManagerForgetCall,
       .userManagerClearUserViews = ::userManagerClearUserViews,
       .userManagerBindUserView = ::userManagerBindUserView,
       .registerVideoRenderFactory = ::registerVideoRenderFactory,
@@ -123,6 +125,9 @@ int userManagerPendingView(void* canvas, void* view, uint32_t uid) {
 }
 int userManagerBindUserView(uint32_t uid, void* view, int renderMode, void* canvas) {
   return callEntry(chatEngineExports().userManagerBindUserView, uid, view, renderMode, canvas);
+}
+int userManagerForgetCall(uint32_t keptUid) {
+  return callEntry(chatEngineExports().userManagerForgetCall, keptUid);
 }
 int clearUserViews(void* canvas) { return callEntry(chatEngineExports().userManagerClearUserViews, canvas); }
 

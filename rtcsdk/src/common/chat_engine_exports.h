@@ -27,6 +27,7 @@ struct ChatEngineExports {
   const char* (*findChatEngineProfile)(const char* deviceModel);
   const media::ParameterKey* (*findChatEngineParameter)(const char* key);
   void (*userManagerPendingView)(void* canvas, void* view, unsigned uid);
+  void (*userManagerForgetCall)(unsigned keptUid);
   void (*userManagerClearUserViews)(void* canvas);
   void (*userManagerBindUserView)(unsigned uid, void* view, int renderMode, void* canvas);
   int (*registerVideoRenderFactory)(media::ExternalRenderFactory* factory);
@@ -54,6 +55,7 @@ int registerAudioFrameObserver(media::IAudioFrameObserver* observer);
 int registerVideoFrameObserver(media::IVideoFrameObserver* observer);
 int userManagerPendingView(void* canvas, void* view, uint32_t uid);
 int userManagerBindUserView(uint32_t uid, void* view, int renderMode, void* canvas);
+int userManagerForgetCall(uint32_t keptUid);
 int clearUserViews(void* canvas);
 
 // Hands each line of the log to the application's `onLogEvent`, on the log's own thread, until it ends.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "common/chat_engine_exports.h"
 #include "common/clock.h"
 #include "common/log.h"
 #include "common/system_info.h"
@@ -11,6 +12,7 @@
 #include "context/join_channel_command.h"
 #include "mediacore/i_video_engine.h"
 #include "network/network_monitor.h"
+#include "protocol/link_packet.h"
 
 namespace vocta::rtc {
 namespace {
@@ -185,6 +187,7 @@ void CallContext::forgetCallSettings() {
   m_context.parameterRegistry().forget("che.video.local.send");  // a mute that still waits for video
   m_parameters.session.encryptionMasterKey.set(std::exchange(m_nextSecret, {}));
   endShare();
+  userManagerForgetCall(m_playStreamHold.isTaken() ? kPlayedStreamUid : 0);
   // With a preview or a device manager the media engine stays, and would go on with these in the next call.
   m_context.parameterRegistry().setParameters(
       R"({"che.audio.stop_recording": true, "che.audio.stop_nearend_recording": true,

@@ -6,12 +6,16 @@
 #include <filesystem>
 #include <fstream>
 
+#include "common/chat_engine_exports.h"
 #include "context/join_channel_command.h"
 #include "context/mock_call_services.h"
 #include "context/test_context.h"
+#include "mediacore/entries.h"
 
 namespace vocta::rtc {
 namespace {
+
+std::vector<unsigned> g_keptViews;  // by each call that had the others forgotten
 
 using testing::_;
 using testing::Contains;
@@ -34,6 +38,11 @@ class FakePolicyService : public IPolicyService {
 
  private:
   bool& m_localConfiguration;
+};
+
+struct FakePlayStream : IPlayStreamClient {
+  int startPlayingStream(const std::string&) override { return 0; }
+  int stopPlayingStream() override { return 0; }
 };
 
 struct NotedKeys : IParameterHandler {
@@ -80,6 +89,7 @@ class CallContextTest : public testing::Test {
     services.policyService = [this](CallContext&) {
       return std::make_unique<FakePolicyService>(localConfiguration);
     };
+    services.playStream = [](CallContext&) { return std::make_unique<FakePlayStream>(); };
     return services;
   }
 
@@ -177,6 +187,21 @@ TEST_F(CallContextTest, AMuteThatWaitsForVideoEndsWithItsCall) {
   EXPECT_THAT(waiting(), Not(Contains("che.video.local.send")));
   set(mute);  // for the next call
   EXPECT_THAT(waiting(), Contains("che.video.local.send"));
+}
+
+TEST_F(CallContextTest, OnlyACallForgetsViewsAndNotThatOfAStream) {
+  bindChatEngineExports();
+  g_keptViews.clear();
+  call.startEchoTest();
+  call.stopEchoTest();
+  EXPECT_THAT(g_keptViews, IsEmpty());
+  for (const char* change : {"{}", R"({"rtc.api.video.start_play_stream": "http://stream"})",
+                             R"({"rtc.api.video.stop_play_stream": true})"}) {
+    set(change);
+    call.joinChannel(request());
+    call.leaveChannel();
+  }
+  EXPECT_THAT(g_keptViews, ElementsAre(0, 1, 0));
 }
 
 TEST_F(CallContextTest, RefusesWhatDoesNotFitItsState) {
@@ -423,3 +448,5 @@ TEST_F(CallContextTest, AConfigurationFileHoldsAgainstPolicies) {
 
 }  // namespace
 }  // namespace vocta::rtc
+
+void userManagerForgetCall(unsigned keptUid) { vocta::rtc::g_keptViews.push_back(keptUid); }

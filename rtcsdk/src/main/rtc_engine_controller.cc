@@ -71,6 +71,7 @@ void RtcEngineController::onStartEngine(const StartEngineCommand& command) {
 
 void RtcEngineController::onStopEngine(const StopEngineCommand&) {
   m_context.removeTaskContext(kCallContextId);
+  clearUserViews(nullptr);  // the application may end them now
   m_context.stop();
   report("rtc.api.stop_engine", 0);
 }

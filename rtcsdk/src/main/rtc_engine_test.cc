@@ -293,20 +293,22 @@ TEST_F(RtcEngineTest, EveryThreadGetsItsOwnAnswer) {
 }
 
 // A view that is bound out of the order in which they were announced stays black.
-TEST_F(RtcEngineTest, EveryThreadMaySetViews) {
+TEST_F(RtcEngineTest, EveryThreadMaySetViewsUpToTheRelease) {
   start();
   const simulated_views::View views[] = {{4, 4}, {4, 4}, {4, 4}, {4, 4}};
   std::vector<std::thread> threads;
   for (const simulated_views::View& view : views) {
-    threads.emplace_back([&, uid = static_cast<uint32_t>(threads.size() + 1)] {
-      for (int i = 0; i < 250; ++i) engine->setupRemoteVideo({.view = view.handle(), .uid = uid});
+    threads.emplace_back([&, uid = static_cast<uint32_t>(threads.size())] {
+      const VideoCanvas canvas = {.view = view.handle(), .uid = uid};
+      for (int i = 0; i < 250; ++i) uid ? engine->setupRemoteVideo(canvas) : engine->setupLocalVideo(canvas);
     });
   }
   for (std::thread& thread : threads) thread.join();
   JsonValue fence;
   EXPECT_EQ(engine->getProfile(fence), 0);
   EXPECT_THAT(logText(), Not(HasSubstr("Mismatched binding")));
-  clearUserViews(nullptr);
+  engine.reset();
+  for (const simulated_views::View& view : views) EXPECT_EQ(view.retainCount(), 1);
 }
 
 TEST_F(RtcEngineTest, TakesTheApplicationsDescriptionOfTheNetwork) {

@@ -62,7 +62,8 @@ void Wishes::note(const Step& step) {
       return start(person);
     case Act::kPreview:
       person.hasPreview = isOn;
-      if (person.room == kOutside && !isOn) forgetViews(person);
+      // They stay when there was no video.
+      if (person.room == kOutside && !isOn) forgetViews(person, Answer::kEither);
       return start(person);
     case Act::kView:
       person.views[step.user] = isOn ? Answer::kYes : Answer::kNo;
@@ -108,7 +109,7 @@ void Wishes::note(const Step& step) {
       person.mutesVideoOf[step.user] = isOn;
       return;
     case Act::kShow:
-      person.hides[step.user] = isOn ? Answer::kNo : Answer::kYes;
+      person.hides[step.user] = !isOn;
       return;
     case Act::kCamera:
       person.hasCamera = isOn;
@@ -201,16 +202,14 @@ void Wishes::leave(Person& person) {
   if (std::exchange(person.isSharing, false)) stop(person);
   person.isVoiceMuted = person.isVideoMuted = person.mutesVoices = person.mutesVideos = false;
   person.mutesVoiceOf = person.mutesVideoOf = {};
-  forgetViews(person);
+  person.hides = {};
+  forgetViews(person, Answer::kNo);
   start(person);
 }
 
-// They may last as long as a preview does.
-void Wishes::forgetViews(Person& person) {
+void Wishes::forgetViews(Person& person, Answer mayLast) {
   for (int user = 1; user <= kMostActors; ++user) {
-    if (person.views[user] == Answer::kYes) person.views[user] = Answer::kEither;
-    if (person.hides[user] == Answer::kYes)
-      person.hides[user] = person.hasPreview ? Answer::kEither : Answer::kNo;
+    if (person.views[user] != Answer::kNo) person.views[user] = mayLast;
   }
 }
 
@@ -232,10 +231,9 @@ Pictures Wishes::seen(uint32_t viewer, uint32_t user) const {
   }
   const bool isInSight = viewer != user && person.room != kOutside && person.room == at(user).room &&
                          person.hasVideo && !person.mutesVideos && !person.mutesVideoOf[user] &&
-                         person.hides[user] != Answer::kYes;
+                         !person.hides[user];
   if (!isInSight) return kNothing;
-  const bool isSure = person.views[user] == Answer::kYes && person.hides[user] == Answer::kNo;
-  return isSure ? sent(user) : sent(user) | kNothing;
+  return person.views[user] == Answer::kYes ? sent(user) : sent(user) | kNothing;
 }
 
 Answer Wishes::heard(uint32_t listener, uint32_t user) const {

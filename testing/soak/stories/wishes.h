@@ -65,7 +65,7 @@ class Wishes {
     bool mutesVideos = false;
     OfEachUser<bool> mutesVoiceOf = {};
     OfEachUser<bool> mutesVideoOf = {};
-    OfEachUser<Answer> hides = {};
+    OfEachUser<bool> hides = {};
     OfEachUser<Answer> views = {};
   };
 
@@ -77,7 +77,7 @@ class Wishes {
   static void stop(Person& person);
   static void join(Person& person, Room room);
   static void leave(Person& person);
-  static void forgetViews(Person& person);
+  static void forgetViews(Person& person, Answer mayLast);
   static void share(Person& person, bool shares);
 
   OfEachUser<Person> m_people;

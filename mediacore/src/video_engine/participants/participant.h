@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <thread>
 
 #include "common_video/i420_video_frame.h"
 #include "mediacore/i_video_engine.h"
@@ -55,6 +56,7 @@ struct Participant {
   // Rendering.
   bool enabled = true;
   ViewReference boundView;
+  std::thread::id binder;             // each engine binds its views on a thread of its own
   const void* currentView = nullptr;  // the one that a renderer was last started with; only compared
   int renderMode = VoctaRTC::kRenderModeAdaptive;
   int rotation = kUnknown;  // degrees

@@ -1,6 +1,8 @@
 #include "video_engine/participants/participant_manager.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "modules/video_render/video_render.h"
 #include "system_wrappers/logging/jtag.h"
@@ -21,6 +23,10 @@ ViewReference takeReference(void* view) {
   void* held = nullptr;
   VoctaRTC::RetainOCObject(&held, view);
   return {held, [](void* object) { VoctaRTC::ReleaseOCObject(&object); }};
+}
+
+bool hasViewOfOtherEngine(const Participant& user) {
+  return user.boundView && user.binder != std::this_thread::get_id();
 }
 
 }  // namespace
@@ -56,12 +62,14 @@ void ParticipantManager::BindUserView(uint32_t uid, void* view, int renderMode) 
   std::scoped_lock hold(m_lock);
   for (const auto& [other, participant] : m_participants) {
     if (participant->boundView.get() != view) continue;
+    participant->binder = std::this_thread::get_id();
     if (other == uid) return;
     UnBindUserView(other);
   }
   CreateUser(uid);
   Participant& participant = *m_participants.at(uid);
   participant.boundView = pending->view;
+  participant.binder = std::this_thread::get_id();
   participant.renderMode = renderMode == -1 ? 0 : renderMode;
 }
 
@@ -80,6 +88,7 @@ std::optional<uint32_t> ParticipantManager::swapViews(uint32_t first, uint32_t s
     if (!m_participants.contains(uid)) return uid;
   }
   std::swap(m_participants.at(first)->boundView, m_participants.at(second)->boundView);
+  std::swap(m_participants.at(first)->binder, m_participants.at(second)->binder);
   return std::nullopt;
 }
 
@@ -92,14 +101,34 @@ bool ParticipantManager::isNewViewBound(uint32_t uid) {
 }
 
 void ParticipantManager::SetEngine(bool exists) {
-  std::scoped_lock hold(m_lock);
-  if (!exists) std::erase_if(m_participants, [](const auto& entry) { return entry.first != kLocalUid; });
+  constexpr std::chrono::seconds kPatience(2);
+  std::unique_lock hold(m_lock);
+  if (exists) {
+    m_engineEnded.wait_for(hold, kPatience, [this] { return !m_hasEngine; });
+  } else {
+    std::erase_if(m_participants, [](const auto& entry) {
+      return entry.first != kLocalUid && !hasViewOfOtherEngine(*entry.second);
+    });
+  }
   m_hasEngine = exists;
+  m_engineEnded.notify_all();
+}
+
+void ParticipantManager::ForgetCall(uint32_t keptUid) {
+  std::scoped_lock hold(m_lock);
+  for (const auto& [uid, participant] : m_participants) {
+    if (uid == kLocalUid || uid == keptUid || hasViewOfOtherEngine(*participant)) continue;
+    participant->boundView.reset();
+    participant->enabled = true;
+  }
 }
 
 void ParticipantManager::Clear() {
   std::scoped_lock hold(m_lock);
-  if (!m_hasEngine) m_participants.clear();
+  for (const auto& [uid, participant] : m_participants) {
+    if (!hasViewOfOtherEngine(*participant)) participant->boundView.reset();
+  }
+  if (!m_hasEngine) std::erase_if(m_participants, [](const auto& entry) { return !entry.second->boundView; });
 }
 
 // --- One user

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <map>
@@ -58,9 +59,17 @@ class ParticipantManager {
   // Whether a renderer would have to start again to show the bound view.
   bool isNewViewBound(uint32_t uid);
 
-  // With the engine, the remote users end. Views whose binding is still to come are for the next one.
+  // What follows is for the thread that binds an engine's views. Those of another one belong to another
+  // engine, and stay.
+
+  // To be called before an engine makes its parts, and when they have ended. Some use what belongs to the
+  // process: a new engine waits for one that still ends, but not for long, since that one may go on. With the
+  // engine, the remote users end. Views whose binding is still to come are for the next one.
   void SetEngine(bool exists);
-  // Ends the local user too. Does nothing while there is an engine, which uses the views.
+  // Called when a call ends: in the next one, the ids are other people's. Forgets the remote users' views,
+  // and who was hidden. Only `keptUid` stays as it is.
+  void ForgetCall(uint32_t keptUid);
+  // Forgets the local view too, and without an engine all users.
   void Clear();
 
   // --- One user
@@ -85,7 +94,7 @@ class ParticipantManager {
   // The second puts the picture back, unless another has come meanwhile.
   void TakeLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame);
   void KeepLastFrame(uint32_t uid, VoctaRTC::I420VideoFrame& frame);
-  // Called when a call ends: in the next one, the ids are other people's.
+  // Called when a call, an echo test or a played stream ends.
   void ForgetLastFrames();
 
   int GetCurrentStreamType(uint32_t uid) { return get(uid, &Participant::currentStream); }
@@ -135,6 +144,7 @@ class ParticipantManager {
   std::map<uint32_t, std::unique_ptr<Participant>> m_participants;
   std::atomic<int> m_layout = 0;
   std::atomic<bool> m_hasEngine = false;
+  std::condition_variable_any m_engineEnded;
 };
 
 namespace media {

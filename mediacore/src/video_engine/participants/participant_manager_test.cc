@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "platform/simulated_views.h"
 #include "video_engine/participants/user_params.h"
 
@@ -61,6 +63,23 @@ TEST_F(ParticipantManagerTest, TheLocalUserAndViewsForTheNextCallOutliveTheEngin
   EXPECT_EQ(m_manager.GetParameters(6)->boundView.get(), third.handle());
   m_manager.Clear();
   EXPECT_EQ(references(m_first) + references(third), 0);
+}
+
+// The other one may begin while this one still ends.
+TEST_F(ParticipantManagerTest, AnEngineLeavesTheViewsOfAnotherAlone) {
+  const View third(4, 4);
+  m_manager.SetEngine(true);
+  bind(2, m_first);
+  bind(5, third);
+  m_manager.CreateUser(3);
+  std::thread([&] { bind(2, m_second); }).join();
+  EXPECT_EQ(m_manager.swapViews(2, 3), std::nullopt);
+  m_manager.ForgetCall(5);
+  EXPECT_EQ(references(third), 1);
+  m_manager.SetEngine(false);
+  m_manager.Clear();
+  EXPECT_EQ(references(m_first) + references(third), 0);
+  EXPECT_EQ(m_manager.GetParameters(3)->boundView.get(), m_second.handle());
 }
 
 TEST(UserParamsTest, ListsRemoteUsersFirstAndSixtyAtMost) {
