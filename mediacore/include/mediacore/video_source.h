@@ -9,8 +9,8 @@ namespace vocta::media {
 //
 //   source.deliver(source.context, pixels, 640, 360, 0, 0, 0, 0, 0, nowMs, VideoSource::kI420);
 //
-// for each picture, from a thread of its own. Repeat a picture that doesn't change, or users who come later
-// see nothing. Such pictures have no preview.
+// for each picture, from a thread of its own. `nowMs` may be of any steady clock. Repeat a picture that
+// doesn't change, or users who come later see nothing. Such pictures have no preview.
 struct VideoSource {
   // Rows have no padding. Any other value counts as I420.
   enum Format : int {

@@ -16,7 +16,7 @@ int64_t TickTime::QueryOsForTicks() {
   const int64_t fake = fake_ticks.load(std::memory_order_relaxed);
   if (fake != kReal) return fake;
   timespec now;
-  clock_gettime(CLOCK_BOOTTIME, &now);  // goes on while the machine sleeps
+  clock_gettime(CLOCK_BOOTTIME, &now);
   return int64_t{now.tv_sec} * 1'000'000'000 + now.tv_nsec;
 }
 

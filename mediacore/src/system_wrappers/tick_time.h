@@ -4,7 +4,8 @@
 
 namespace VoctaRTC {
 
-// The monotonic clock, for intervals and time-outs.
+// The monotonic clock, for intervals and time-outs. It goes on while the machine sleeps, unlike
+// std::chrono::steady_clock: their times don't compare.
 class TickTime {
  public:
   // Returns nanoseconds.

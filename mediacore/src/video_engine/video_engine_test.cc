@@ -425,7 +425,7 @@ TEST_F(VideoEngineTest, InABroadcastAChangeOfStreamLosesNoPictureThatHasCome) {
   video()->setVideoMinimumPlayout(7, 1000);
   for (int i = 0; i < 30; ++i) step();
   const auto sent = std::ranges::count_if(m_sent, [](const LoopedVideo::Packet& packet) {
-    return packet.info.stream() == kLargeStream && packet.info.packetIndex == 0;
+    return packet.info.stream() == kLargeStream && packet.info.packetIndex + 1 == packet.info.framePackets;
   });
   video().stream = kSmallStream;
   ASSERT_TRUE(runUntil([&] { return observer.smallOnes > 0; }));

@@ -272,8 +272,8 @@ NS_ASSUME_NONNULL_BEGIN
 // Tells the media engine how the user's own view is turned. Answers 7, not -7, after `destroy`.
 - (int)setViewOrietation:(NSInteger)orientation;
 
-// Chooses the camera by its place in the list, also for later calls. When it is unplugged its last picture
-// stays, until another camera is chosen or, in a call, the same is back.
+// Chooses the camera by its place in the list. Later calls use it too. When it is unplugged its last picture
+// stays until another camera is chosen or, in a call, until it is plugged in again.
 - (int)setVideoCamera:(int)index;
 // Changes between cameras 0 and 1, beginning with 0.
 - (int)switchCamera;
@@ -333,8 +333,9 @@ NS_ASSUME_NONNULL_BEGIN
 - (nullable NSArray<VoctaRtcDeviceInfo*>*)enumerateCaptureDevices;
 // Returns the id of the device in use, which is empty when it isn't known.
 - (NSString*)getDeviceId:(NSInteger)type;
-// Chooses a device of the list, also during a call and for later ones. After the errors 1015 (loudspeaker)
-// and 1017 (microphone) the one in use is gone: the call is without one until another is chosen.
+// Chooses a device of the list, also during a call. Later calls use it too. After the errors 1015
+// (loudspeaker) and 1017 (microphone) the one in use is gone: the call is without one until another is
+// chosen.
 - (int)setDevice:(NSInteger)type deviceId:(NSString*)deviceId;
 // Returns the volume of microphone or loudspeaker, from 0 to 255; 0 when it isn't known.
 - (int)getDeviceVolume:(NSInteger)type;

@@ -34,11 +34,10 @@ class DeviceCollection {
   ~DeviceCollection() = default;
 };
 
-// Devices may be chosen at any time, also during a call. A choice holds for later calls too, after the
-// manager has gone; that of a list's first device stands for the system's default one, whichever that will
-// be. After the errors kErrorPlayout and kErrorRecording the device in use is gone: the call is without one
-// until the application chooses another. Volumes go from 0 to 255. When a getter fails, an id stays as it was
-// and a volume is 0.
+// Devices may be chosen at any time, also during a call, and later calls use them too. The first device of a
+// list stands for the system's default one, whichever that is when a call begins. After the errors
+// kErrorPlayout and kErrorRecording the device in use is gone: the call is without one until the application
+// chooses another. Volumes go from 0 to 255. When a getter fails, an id stays as it was and a volume is 0.
 class AudioDeviceManager {
  public:
   // Null when there are none.
@@ -68,8 +67,8 @@ class AudioDeviceManager {
   ~AudioDeviceManager() = default;
 };
 
-// Cameras are known only while video is enabled. Before that there is no list, and a choice waits. It holds
-// for later calls too; a call that begins without the chosen camera uses the first one.
+// Cameras are known only while video is enabled. Before that there is no list, and a choice waits. Later
+// calls use the chosen camera too, if it is there.
 class VideoDeviceManager {
  public:
   // Null when there are none.

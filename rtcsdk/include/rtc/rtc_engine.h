@@ -129,8 +129,8 @@ class IRtcEngine {
   //   60: 64 (1920x1080), 67 (2560x1440), 72 (3840x2160)
   // For more than 15, IRtcEngineEx::setProfile first has to merge {"audioEngine": {"maxVideoFrameRate": 60}}.
   virtual int setVideoProfile(int32_t profile, bool swapWidthAndHeight) = 0;
-  // The end of a call, an echo test or a preview forgets the views of remote users, and keeps the local one
-  // and that of a stream which goes on. `release` forgets all.
+  // The end of a call, or outside one that of an echo test, a preview or a device manager, forgets the views
+  // of remote users. The local view stays, and that of a stream which goes on. `release` forgets all.
   virtual int setupRemoteVideo(const VideoCanvas& canvas) = 0;
   virtual int setupLocalVideo(const VideoCanvas& canvas) = 0;
 

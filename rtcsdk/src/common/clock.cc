@@ -8,7 +8,6 @@
 namespace vocta::rtc {
 namespace {
 
-// Goes on while the machine sleeps, unlike std::chrono::steady_clock.
 uint64_t realSteadyMs() {
   timespec now;
   clock_gettime(CLOCK_BOOTTIME, &now);

@@ -4,7 +4,8 @@
 
 namespace vocta::rtc {
 
-// Milliseconds on a clock that never goes back.
+// Milliseconds on a clock that never goes back. It goes on while the machine sleeps, unlike
+// std::chrono::steady_clock: their times don't compare.
 uint64_t steadyMs();
 
 // Milliseconds since 1970, as the machine believes.

@@ -408,9 +408,9 @@ void ChatEngineWrapper::setReportCounter(size_t slot, int32_t value) {
 
 int ChatEngineWrapper::setParameter(const char* key, const JsonValue& value) {
   if (!m_chatEngine) return -kErrorNotInitialized;
-  // What begins has a low rate at first, which would pass for a narrow line's; and a share has a bitrate of
-  // its own, which the next step up from a bad spell's would take away. The profile is only told, not set:
-  // the application may have limited the bitrate itself.
+  // A source begins with a low rate, which would pass for a narrow line's; and a share has a bitrate of its
+  // own, which the next step up after a bad spell would take away. So whatever fits our video to the line
+  // hears of the profile again. It isn't set anew, for the application may have limited the bitrate itself.
   VideoSettings profile;
   if (isSource(key) && m_context.getVideoProfile(profile)) m_context.signals().videoProfileApplied(profile);
   int result = -kErrorFailed;

@@ -109,7 +109,7 @@ int PeerManager::onVideoPacket(VideoLinkPacket& packet) {
   RemotePeer* peer = findOrAddPeer(packet);
   if (!peer) return 1;
   // The last pictures may come after the message that the video is off.
-  const bool isLate = peer->lastMessage.hasOvertaken(packet.senderClock);
+  const bool isLate = peer->videoEnd.hasOvertaken(packet.senderClock);
   if (!isLate && peer->setRemoteState(kRemoteVideoEnabled, true)) notifyVideoEnabled(packet.uid, true);
   const int result = peer->onVideoPacket(packet);
   m_lastVideoMs = peer->lastActivityMs;
@@ -230,7 +230,9 @@ void PeerManager::setPeerRemoteState(uint32_t uid, uint32_t state) {
   if (!findPeer(uid)) return;
   setPeerAudioMuted(uid, state & PeerStateMessage::kAudioMuted);
   const bool isEnabled = state & PeerStateMessage::kVideoEnabled;
-  if (findPeer(uid)->setRemoteState(kRemoteVideoEnabled, isEnabled)) notifyVideoEnabled(uid, isEnabled);
+  RemotePeer& peer = *findPeer(uid);
+  if (!isEnabled) peer.videoEnd = peer.lastMessage;
+  if (peer.setRemoteState(kRemoteVideoEnabled, isEnabled)) notifyVideoEnabled(uid, isEnabled);
   if (m_context.parameters().video.enabled()) setPeerVideoMuted(uid, state & PeerStateMessage::kVideoMuted);
 }
 

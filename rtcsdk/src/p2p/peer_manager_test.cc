@@ -242,15 +242,17 @@ TEST_F(PeerManagerTest, TellsWhatPeersSayOfThemselves) {
   uint16_t state = 0;
   EXPECT_TRUE(peers->getPeerState(kPeer, state));
   EXPECT_EQ(state, 1 << kRemoteAudioMuted | 1 << kRemoteVideoMuted | 1 << kRemoteVideoEnabled);
-  peers->setPeerRemoteState(kPeer, 0);
-  EXPECT_THAT(heard(), ElementsAre("video muted 7 1", "audio muted 7 0", "video 7 0", "video muted 7 0"));
 
-  // Pictures that the message has overtaken don't turn the video on again.
+  // Pictures that this message has overtaken don't turn the video on again.
   PeerLinkPacket message = from<PeerLinkPacket>(kPeer, 1);
   peers->onPeerMessage(message);
+  peers->setPeerRemoteState(kPeer, 0);
+  EXPECT_THAT(heard(), ElementsAre("video muted 7 1", "audio muted 7 0", "video 7 0", "video muted 7 0"));
   seeVideo(1);
   EXPECT_THAT(heard(), IsEmpty());
   run(1);
+  message = from<PeerLinkPacket>(kPeer, 2);  // which says nothing of it
+  peers->onPeerMessage(message);
   seeVideo(2);
   EXPECT_THAT(heard(), ElementsAre("video 7 1"));
 }

@@ -32,7 +32,7 @@ using PeerState = std::bitset<6>;
 // When something of a user's came, and when it was made by the user's own clock, if that is known.
 struct PeerMoment {
   // Whether something else of the user's was made before it, and comes only now.
-  bool hasOvertaken(uint16_t senderClock) const;
+  bool hasOvertaken(uint16_t otherClock) const;
 
   uint64_t receivedMs = 0;  // steady clock; 0 for never
   std::optional<uint16_t> senderClock;
@@ -82,6 +82,7 @@ class RemotePeer {
   PeerState forgottenState;  // what was set when the user left, until it is said again
   PeerMoment firstPacket;
   PeerMoment lastMessage;
+  PeerMoment videoEnd;  // of the last message that the video is off
   uint64_t lastActivityMs = 0;
   uint16_t delayMs = 0;       // from the user to the media server
   uint8_t audioLateRate = 0;  // percent of the voice packets that were lost or 800 ms late

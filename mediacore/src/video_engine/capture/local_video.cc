@@ -36,7 +36,7 @@ int LocalVideo::startCapture(const IVideoEngine::CaptureCapability* capability) 
 }
 
 int LocalVideo::stopCapture() {
-  m_isWanted = false;
+  m_isWanted = m_hasCameraRun = false;
   forgetShare();
   return suspend();
 }
@@ -108,7 +108,8 @@ int LocalVideo::resume() { return m_isEnabled && (m_isWanted || m_share) ? start
 void LocalVideo::startWhatWaits() {
   if (!m_context.isInitialized() || get(profile::kAudienceMode)) return;
   if (m_device.isCameraBack()) return reopenCamera();
-  const bool waits = m_share || (m_isWanted && thePipelineManager.ExistsExtSource());
+  const bool isCameraLost = m_hasCameraRun && !m_device.isCapturing();
+  const bool waits = m_share || (m_isWanted && (isCameraLost || thePipelineManager.ExistsExtSource()));
   if (!waits) return;
   if (m_device.isCapturing()) {
     if (m_device.followCamera()) return;
@@ -149,6 +150,7 @@ int LocalVideo::start(const IVideoEngine::CaptureCapability* capability) {
   }
   videoTrace(kTraceInfo, "%s: startCapture success", kOperation);
   m_device.setCapturing(true);
+  if (!m_share) m_hasCameraRun = true;
   m_sender.restartStreams();
   m_encoding.beginSending();
   m_views.startLocalRender();

@@ -71,6 +71,9 @@ class LocalVideo {
   int m_camera = 0;
   std::string m_cameraId;      // empty until one is chosen, and when there was none at that index
   std::optional<int> m_share;  // the desktop's device, in the camera's place
+
+  // Since the camera was last switched on. One that has run is looked for when it can't be opened again.
+  bool m_hasCameraRun = false;
 };
 
 }  // namespace vocta::media

@@ -208,6 +208,31 @@ TEST_F(LocalVideoTest, ACameraThatIsPluggedInAgainGoesOn) {
   EXPECT_TRUE(seesMore(7));
 }
 
+TEST_F(LocalVideoTest, ACameraThatCouldNotBeOpenedAgainComesBackLater) {
+  const auto plugIn = [this](bool canBeOpened) {
+    m_camera.canBeOpened = canBeOpened;
+    simulated_camera::plugIn(m_camera);
+    video()->checkUserOffline();
+  };
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  ASSERT_TRUE(simulated_camera::waitUntilRunning(m_camera.id));
+  simulated_camera::unplug(m_camera.id);
+  plugIn(false);
+  simulated_camera::unplug(m_camera.id);
+  plugIn(true);
+  ASSERT_TRUE(simulated_camera::waitUntilRunning(m_camera.id));
+
+  ASSERT_EQ(video()->startDesktopCapture(false), 0);
+  simulated_camera::unplug(m_camera.id);
+  video()->stopDesktopCapture();
+  plugIn(true);
+  ASSERT_TRUE(simulated_camera::waitUntilRunning(m_camera.id));
+
+  video()->stopCapture();
+  video()->checkUserOffline();
+  EXPECT_FALSE(video()->isCapturing());
+}
+
 TEST_F(LocalVideoTest, ACameraThatIsChosenAfterAFailedStartRuns) {
   simulated_camera::unplugAll();
   ASSERT_EQ(video()->startCapture(nullptr), -1);

@@ -2,10 +2,12 @@
 
 #include <libyuv/convert.h>
 
+#include <cstdlib>
 #include <utility>
 
 #include "common_video/frame_utils.h"
 #include "common_video/video_mode.h"
+#include "system_wrappers/tick_time.h"
 #include "video_engine/capture/frame_cropping.h"
 #include "video_engine/video_trace.h"
 
@@ -96,8 +98,8 @@ void PipelineManager::deliver(const Picture& picture) {
   if (!m_isEnabled || !m_hasSource || !m_destination || !m_destination->takesExternalFrames()) return;
   PictureSize sent = m_destination->sentSize();
   if (!sent.IsSet()) return pipelineTrace(kTraceError, "Invalid encoder size!");
-  // A broadcast's picture is turned only on its way to the encoder. One that gets the sent shape by that must
-  // not lose it here; one that loses it by that is cut there, to its middle.
+  // A broadcast's picture is turned only on its way to the encoder. If it will have the sent shape then, it
+  // is cut for that. If it has the shape now and will lose it, it is cut again after the turn, to its middle.
   const bool isTurned = VoctaRTC::IsLiveBroadcasting() && picture.rotation / 90 % 2 != 0;
   const bool isLying = picture.usable.width > picture.usable.height;
   if (isTurned && isLying != (sent.width > sent.height)) std::swap(sent.width, sent.height);
@@ -105,10 +107,19 @@ void PipelineManager::deliver(const Picture& picture) {
   const PictureSize taken = fitAspect(picture.usable, sent.Aspect());
   const bool isSplit = picture.format == VideoSource::kImc2;
   if ((isSplit ? picture.copySplitChroma(taken, m_frame) : picture.convert(taken, m_frame)) != 0) return;
-  m_frame.set_render_time_ms(picture.timeMs);
+  m_frame.set_render_time_ms(toEngineClock(picture.timeMs));
   // This comes first, for it counts for this picture already.
   m_lastRotation = picture.rotation;
   m_destination->deliverExternalFrame(m_frame);
+}
+
+// The application may go by another clock: std::chrono::steady_clock stands still while the machine sleeps.
+// The receivers' pictures would stop for seconds whenever a share takes the source's place, or gives it back.
+int64_t PipelineManager::toEngineClock(int64_t timeMs) {
+  constexpr int64_t kLongestDelayMs = 10'000;  // of a picture on its way here
+  const int64_t aheadMs = VoctaRTC::TickTime::Milliseconds() - timeMs;
+  if (std::abs(aheadMs - m_engineAheadMs) > kLongestDelayMs) m_engineAheadMs = aheadMs;
+  return timeMs + m_engineAheadMs;
 }
 
 void PipelineManager::setSource(VideoSource* source) {

@@ -42,6 +42,7 @@ class PipelineManager {
  private:
   struct Picture;
   void deliver(const Picture& picture);
+  int64_t toEngineClock(int64_t timeMs);
 
   std::atomic<bool> m_isEnabled = true;
   std::atomic<bool> m_hasSource = false;
@@ -50,6 +51,7 @@ class PipelineManager {
   std::mutex m_destinationLock;
   Destination* m_destination = nullptr;
   VoctaRTC::I420VideoFrame m_frame;
+  int64_t m_engineAheadMs = 0;  // of the source's clock
 };
 
 // Never destroyed: a source may deliver while the process exits.

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "common_video/video_mode.h"
+#include "system_wrappers/tick_time.h"
 #include "testing/pictures/patterns.h"
 #include "testing/pictures/video_frames.h"
 
@@ -26,20 +27,22 @@ class PipelineManagerTest : public testing::Test, PipelineManager::Destination {
   }
 
   std::optional<Picture> deliver(const void* pixels, PictureSize size, Margins crop = {},
-                                 int format = VideoSource::kI420, int rotation = 0) {
+                                 int format = VideoSource::kI420, int rotation = 0, int64_t timeMs = 0) {
     m_delivered.reset();
     m_source.deliver(m_source.context, pixels, size.width, size.height, crop.left, crop.top, crop.right,
-                     crop.bottom, rotation, 0, format);
+                     crop.bottom, rotation, timeMs, format);
     return m_delivered;
   }
 
   PictureSize m_codecSize = {640, 360};
+  int64_t m_deliveredMs = 0;
 
  private:
   bool takesExternalFrames() override { return true; }
   PictureSize sentSize() override { return m_codecSize; }
   void deliverExternalFrame(VoctaRTC::I420VideoFrame& frame) override {
     m_delivered = pictures::FromFrame(frame);
+    m_deliveredMs = frame.render_time_ms();
   }
 
   PipelineManager m_manager;
@@ -102,6 +105,23 @@ TEST_F(PipelineManagerTest, ConvertsEachFormat) {
 
   const Bytes split = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 2, 0, 0, 3, 4, /* chroma */ 0, 0, 0, 0, 0, 5, 0, 6};
   EXPECT_EQ(deliver(split.data(), {4, 4}, {.left = 2, .top = 2}, 5)->bytes, (Bytes{1, 2, 3, 4, 5, 6}));
+}
+
+TEST_F(PipelineManagerTest, PicturesKeepTimeWithTheEngineWhateverTheSourcesClock) {
+  const Picture picture(64, 36);
+  const struct {
+    int64_t engineMs, sourceMs, deliveredMs;
+  } cases[] = {
+      {100'000, 100'000, 100'000},
+      {102'000, 100'066, 100'066},  // it came late
+      {500'000, 100'133, 500'000},  // the machine has slept
+      {500'080, 100'200, 500'067},
+  };
+  for (const auto& [engineMs, sourceMs, deliveredMs] : cases) {
+    const VoctaRTC::ScopedFakeClock clock(engineMs);
+    deliver(picture.bytes.data(), {64, 36}, {}, VideoSource::kI420, 0, sourceMs);
+    EXPECT_EQ(m_deliveredMs, deliveredMs);
+  }
 }
 
 TEST_F(PipelineManagerTest, DropsWhatMakesNoSense) {

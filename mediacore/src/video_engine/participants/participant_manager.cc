@@ -29,6 +29,9 @@ bool hasViewOfOtherEngine(const Participant& user) {
   return user.boundView && user.binder != std::this_thread::get_id();
 }
 
+// A pipeline that is left belongs to an engine which goes on. It can't end here: its threads want the lock.
+bool isUnused(const Participant& user) { return !user.boundView && !user.pipeline; }
+
 }  // namespace
 
 // --- Views
@@ -106,9 +109,12 @@ void ParticipantManager::SetEngine(bool exists) {
   if (exists) {
     m_engineEnded.wait_for(hold, kPatience, [this] { return !m_hasEngine; });
   } else {
-    std::erase_if(m_participants, [](const auto& entry) {
-      return entry.first != kLocalUid && !hasViewOfOtherEngine(*entry.second);
-    });
+    for (const auto& [uid, participant] : m_participants) {
+      if (uid != kLocalUid && !hasViewOfOtherEngine(*participant)) participant->boundView.reset();
+      if (!participant->pipeline) participant->enabled = true;  // the next engine's user is somebody else
+    }
+    std::erase_if(m_participants,
+                  [](const auto& entry) { return entry.first != kLocalUid && isUnused(*entry.second); });
   }
   m_hasEngine = exists;
   m_engineEnded.notify_all();
@@ -128,7 +134,7 @@ void ParticipantManager::Clear() {
   for (const auto& [uid, participant] : m_participants) {
     if (!hasViewOfOtherEngine(*participant)) participant->boundView.reset();
   }
-  if (!m_hasEngine) std::erase_if(m_participants, [](const auto& entry) { return !entry.second->boundView; });
+  if (!m_hasEngine) std::erase_if(m_participants, [](const auto& entry) { return isUnused(*entry.second); });
 }
 
 // --- One user

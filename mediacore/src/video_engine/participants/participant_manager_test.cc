@@ -65,8 +65,8 @@ TEST_F(ParticipantManagerTest, TheLocalUserAndViewsForTheNextCallOutliveTheEngin
   EXPECT_EQ(references(m_first) + references(third), 0);
 }
 
-// The other one may begin while this one still ends.
-TEST_F(ParticipantManagerTest, AnEngineLeavesTheViewsOfAnotherAlone) {
+// The other one may begin while this one still ends, or goes on.
+TEST_F(ParticipantManagerTest, AnEngineLeavesTheViewsAndPipelinesOfAnotherAlone) {
   const View third(4, 4);
   m_manager.SetEngine(true);
   bind(2, m_first);
@@ -74,12 +74,18 @@ TEST_F(ParticipantManagerTest, AnEngineLeavesTheViewsOfAnotherAlone) {
   m_manager.CreateUser(3);
   std::thread([&] { bind(2, m_second); }).join();
   EXPECT_EQ(m_manager.swapViews(2, 3), std::nullopt);
+  m_manager.SetEnabled(3, false);
+  m_manager.CreateUser(4);
+  m_manager.GetParameters(4)->pipeline = {std::shared_ptr<void>(),
+                                          reinterpret_cast<media::ReceivePipeline*>(this)};  // isn't used
   m_manager.ForgetCall(5);
   EXPECT_EQ(references(third), 1);
   m_manager.SetEngine(false);
   m_manager.Clear();
   EXPECT_EQ(references(m_first) + references(third), 0);
   EXPECT_EQ(m_manager.GetParameters(3)->boundView.get(), m_second.handle());
+  EXPECT_TRUE(m_manager.GetParameters(3)->enabled);
+  EXPECT_NE(m_manager.GetParameters(4), nullptr);
 }
 
 TEST(UserParamsTest, ListsRemoteUsersFirstAndSixtyAtMost) {

@@ -30,7 +30,7 @@ class AudioPlayer {
   // Fills the frame with the next 10 ms at its sample rate, whatever happens. Fails when the jitter buffer
   // can't be asked.
   int PullFrame(AudioFrame& frame);
-  // Returns true when nothing has come for more than 15 seconds. Asked before a pull, also when nobody has
+  // To be asked before a pull. Returns true when nothing has come for more than 15 seconds, or nobody has
   // pulled for more than one: the loudspeaker was away, or the machine has slept. The jitter buffer knows
   // nothing of that time, and would play all that follows so much later.
   bool Expire() const;

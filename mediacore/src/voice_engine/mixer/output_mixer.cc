@@ -420,7 +420,7 @@ void OutputMixer::MixConference(int sample_rate_hz) {
   conference_->Process();
   conference_->ReturnCurrentMixedFrame(mixed_frame_);
   DoOperationsOnCombinedSignal();
-  if (speakers_interval_.Passes()) ReportSpeakers();
+  if (speakers_interval_.is_on()) ReportSpeakers();
 }
 
 void OutputMixer::MixSum(int sample_rate_hz) {
@@ -450,13 +450,18 @@ void OutputMixer::ReportRecap() {
 
 void OutputMixer::ReportSpeakers() {
   constexpr int64_t kLongestPauseMs = 1000;  // between words: else the volume would blink
-  SpeakersReport report = conference_->ReportActiveUserVolume();
-  // Whoever has fallen silent is told once more, or the application would show the last volume for good.
+  const SpeakersReport& mix = conference_->ReportActiveUserVolume();
   const int64_t now_ms = TickTime::Milliseconds();
-  for (const auto& speaker : report.speakers) last_told_ms_[speaker.uid] = now_ms;
-  std::erase_if(last_told_ms_, [&](const auto& last) {
-    const auto& [uid, told_ms] = last;
-    if (now_ms - told_ms <= kLongestPauseMs) return false;
+  const bool is_due = speakers_interval_.Passes();
+  for (const auto& speaker : mix.speakers) {
+    if (is_due || last_heard_ms_.contains(speaker.uid)) last_heard_ms_[speaker.uid] = now_ms;
+  }
+  if (!is_due) return;
+  SpeakersReport report = mix;
+  // Whoever has fallen silent is told once more, or the application would show the last volume for good.
+  std::erase_if(last_heard_ms_, [&](const auto& last) {
+    const auto& [uid, heard_ms] = last;
+    if (now_ms - heard_ms <= kLongestPauseMs) return false;
     report.speakers.push_back({.uid = uid, .volume = 0});
     return true;
   });

@@ -172,7 +172,7 @@ class OutputMixer {
   RawAudioHandler raw_audio_;
   Interval recap_interval_;
   Interval speakers_interval_;
-  std::map<int32_t, int64_t> last_told_ms_;  // of those who speak, by uid
+  std::map<int32_t, int64_t> last_heard_ms_;  // of those whose volume was reported, by uid
 
   AudioFrame pull_frame_;
   AudioFrame mixed_frame_;

@@ -241,17 +241,19 @@ TEST_F(OutputMixerTest, ReportsSpeakersAtTheInterval) {
 }
 
 TEST_F(OutputMixerTest, ReportsOnceThatSomebodyHasFallenSilent) {
-  RecordingNetEQ neteq;
-  mixer.set_neteq_statistics(&neteq);
-  mixer.SetVolumeReportEnable(200, 10);
-  for (int word = 0; word < 3; ++word) {
-    Talk({2, 3}, 50);
-    Talk({3}, 50);
+  for (const int interval_ms : {200, 1500}) {
+    RecordingNetEQ neteq;
+    mixer.set_neteq_statistics(&neteq);
+    mixer.SetVolumeReportEnable(interval_ms, 10);
+    for (int word = 0; word < 6; ++word) {
+      Talk({2, 3}, 50);
+      Talk({3}, 50);
+    }
+    Talk({3}, 300);
+    EXPECT_THAT(neteq.volumes[2], testing::Contains(0).Times(1)) << interval_ms;
+    EXPECT_EQ(neteq.volumes[2].back(), 0) << interval_ms;
+    EXPECT_THAT(neteq.volumes[3], Each(testing::Gt(0))) << interval_ms;
   }
-  Talk({3}, 300);
-  EXPECT_THAT(neteq.volumes[2], testing::Contains(0).Times(1));
-  EXPECT_EQ(neteq.volumes[2].back(), 0);
-  EXPECT_THAT(neteq.volumes[3], Each(testing::Gt(0)));
 }
 
 TEST_F(OutputMixerTest, TheGainMutesAndRaises) {

@@ -147,7 +147,8 @@ void VocsClient::onNetworkChanged(bool ipv6OnlyChanged, int, int) {
 void VocsClient::onRenewChannelKey(const std::string& key) {
   if (key.empty()) {
     log(kLogError, "[vocs] invalid dynamic key to renew");
-  } else if (key == m_key) {
+  } else if (key == m_key && std::ranges::count(m_asked, key, &Question::key)) {
+    // One that no server has seen is news, also when it is given once more.
     log(kLogError, "[vocs] dynamic key is not updated");
   } else {
     m_key = key;

@@ -133,6 +133,15 @@ TEST_F(VocsClientTest, ARenewedKeyIsUsedAtOnceAndLateRefusalsOfTheOldOneEndNothi
   channel.servers = {{0, {10, 1, 1, 1}, 4001, "a"}};
   EXPECT_EQ(answer(channel), "0/1 0 : 10.1.1.1|4001|a");
   EXPECT_EQ(call.session().connectionState, ConnectionState::kLost);
+
+  // The media server refuses the last key, and the application has already given the next one.
+  const auto renew = [this] {
+    context->parameterRegistry().setParameters(R"({"rtc.renew_channel_key": "next key"})", true, true);
+  };
+  renew();
+  call.session().connectionState = ConnectionState::kAborted;
+  renew();
+  EXPECT_TRUE(areAsked(5));
 }
 
 TEST_F(VocsClientTest, OneServersOwnRefusalLeavesTheOthersTheirSay) {

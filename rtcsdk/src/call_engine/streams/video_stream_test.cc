@@ -256,16 +256,17 @@ TEST_F(LiveVideoTest, KnowsLatePacketsOfTheStreamBefore) {
 }
 
 TEST_F(LiveVideoTest, AsksForWhatASlowStreamLostUnlessAKeyFrameComes) {
-  for (const bool isKeyFrame : {false, true}) {
+  using enum media::IVideoListener::PacketInfo::FrameKind;
+  for (const auto kind : {kDeltaFrame, kKeyFrame}) {
     VideoStream stream(call, kStreamType, kUser);
     EXPECT_TRUE(stream.onPacket(packet(10)));
     run(1500);
     VideoLinkPacket next = packet(12);
-    next.frameKind = isKeyFrame ? 0 : 1;
+    next.frameKind = kind;
     EXPECT_TRUE(stream.onPacket(next));
     requests.clear();
     run(60);
-    EXPECT_EQ(requests.empty(), isKeyFrame);
+    EXPECT_EQ(requests.empty(), kind == kKeyFrame);
   }
 }
 

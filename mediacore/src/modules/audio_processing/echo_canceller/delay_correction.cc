@@ -41,6 +41,7 @@ int DelayCorrection::BringIntoReach(int delay_ms, float match, float filter_atte
   constexpr float kMinMatch = 0.55f;  // two people who talk at once don't come to 0.5
   constexpr float kFoundDb = 10;
   constexpr int kPatience = 50;  // frames: sounds that repeat themselves fit several delays by turns
+  // Delays are counted in blocks: 0 may be too early already.
   const bool is_out_of_reach = delay_ms <= 0 || delay_ms >= kReachMs;
   const bool is_lost = is_out_of_reach && match >= kMinMatch && filter_attenuation_db < kFoundDb;
   lost_frames_ = is_lost ? lost_frames_ + 1 : 0;

@@ -69,8 +69,8 @@ const RecvRingBuf* FrameQueue::Take(Frames::iterator frame, int64_t now) {
   return &*frame;
 }
 
-bool FrameQueue::DropBacklog(int64_t video_delay, int64_t now) {
-  const int64_t late_ms = now - output_queue_.front().complete_time() - video_delay;
+bool FrameQueue::DropBacklog(int64_t video_delay_ms, int64_t now) {
+  const int64_t late_ms = now - output_queue_.front().complete_time() - video_delay_ms;
   if (late_ms <= kMaxLateMs) {
     flow_.late_start = kNone;
   } else if (flow_.late_start == kNone) {

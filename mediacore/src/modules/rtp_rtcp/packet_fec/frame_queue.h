@@ -27,7 +27,7 @@ class FrameQueue {
   const RecvRingBuf* IsAnyFrameReady2Decode(int64_t now);
   // To be called for each frame that is taken. Returns whether the decoder can't keep up; then all frames but
   // the newest are gone.
-  bool DropBacklog(int64_t video_delay, int64_t now);
+  bool DropBacklog(int64_t video_delay_ms, int64_t now);
   // Returns the oldest frame that was taken, or nothing while it is held back. The delay is in ticks of 90
   // kHz.
   Frames Release(uint32_t video_delay, int64_t now);
