@@ -103,6 +103,13 @@ class PeerManagerTest : public testing::Test {
     packet.payload = text;
     return isResent ? peers->onStreamMessageResend(packet) : peers->onStreamMessage(packet);
   }
+  void synchronise(uint16_t streamId, uint32_t lastSeq) {
+    VosStreamSync sync;
+    sync.uid = kPeer;
+    sync.streamId = streamId;
+    sync.lastSeq = lastSeq;
+    peers->onStreamSync(sync);
+  }
   // What is asked for when the packet `seq` comes right after `last`.
   std::set<uint16_t> lostBetween(uint16_t last, uint16_t seq, uint32_t uid = kPeer) {
     std::set<uint16_t> lost;
@@ -494,11 +501,7 @@ TEST_F(PeerManagerTest, ALateCopyBeginsNoStreamAnew) {
 TEST_F(PeerManagerTest, ANewcomerMissesWhatFollowsTheFirstSynchronisation) {
   join();
   hearAudio(10);
-  VosStreamSync sync;
-  sync.uid = kPeer;
-  sync.streamId = 1;
-  sync.lastSeq = 9;
-  peers->onStreamSync(sync);
+  synchronise(1, 9);
   run(60);
   EXPECT_THAT(resendRequests, IsEmpty());
   EXPECT_EQ(readMessage(8, "for somebody else", true), 1);
@@ -517,16 +520,10 @@ TEST_F(PeerManagerTest, AsksAgainForMissingMessages) {
   EXPECT_EQ(readMessage(1, "one"), 0);
   EXPECT_EQ(readMessage(1, "", false, 2), 1);  // the end of a stream that we don't know
   peers->setPeerDelay(kPeer, 200);
-  VosStreamSync sync;
-  sync.uid = kPeer;
-  sync.streamId = 2;
-  sync.lastSeq = 9;
-  peers->onStreamSync(sync);
+  synchronise(2, 9);
   run(60);
   EXPECT_THAT(resendRequests, IsEmpty());
-  sync.streamId = 1;
-  sync.lastSeq = 2;
-  peers->onStreamSync(sync);
+  synchronise(1, 2);
   run(500);
   ASSERT_EQ(resendRequests.size(), 1u);
   run(200);
