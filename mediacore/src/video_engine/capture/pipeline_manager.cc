@@ -2,7 +2,7 @@
 
 #include <libyuv/convert.h>
 
-#include <cstdlib>
+#include <algorithm>
 #include <utility>
 
 #include "common_video/frame_utils.h"
@@ -113,12 +113,16 @@ void PipelineManager::deliver(const Picture& picture) {
   m_destination->deliverExternalFrame(m_frame);
 }
 
-// The application may go by another clock: std::chrono::steady_clock stands still while the machine sleeps.
-// The receivers' pictures would stop for seconds whenever a share takes the source's place, or gives it back.
+// Receivers show two pictures as far apart as their times are, also when a share takes the source's place.
+// But the application may go by another clock: std::chrono::steady_clock stands still while the machine
+// sleeps, and some applications give every picture the time 0. Where the two clocks part, the engine's tells
+// how long after the last picture this one came.
 int64_t PipelineManager::toEngineClock(int64_t timeMs) {
-  constexpr int64_t kLongestDelayMs = 10'000;  // of a picture on its way here
+  constexpr int64_t kLongestDelayMs = 1000;  // of a picture on its way here
   const int64_t aheadMs = VoctaRTC::TickTime::Milliseconds() - timeMs;
-  if (std::abs(aheadMs - m_engineAheadMs) > kLongestDelayMs) m_engineAheadMs = aheadMs;
+  const int64_t changeMs = aheadMs - std::exchange(m_lastAheadMs, aheadMs);
+  if (aheadMs - m_engineAheadMs > kLongestDelayMs) m_engineAheadMs += changeMs;
+  m_engineAheadMs = std::min(m_engineAheadMs, aheadMs);  // no picture comes before its time
   return timeMs + m_engineAheadMs;
 }
 

@@ -51,7 +51,10 @@ class PipelineManager {
   std::mutex m_destinationLock;
   Destination* m_destination = nullptr;
   VoctaRTC::I420VideoFrame m_frame;
-  int64_t m_engineAheadMs = 0;  // of the source's clock
+  // How far the engine's clock is ahead of the source's: what is added to its times, and what it was at the
+  // last picture.
+  int64_t m_engineAheadMs = 0;
+  int64_t m_lastAheadMs = 0;
 };
 
 // Never destroyed: a source may deliver while the process exits.

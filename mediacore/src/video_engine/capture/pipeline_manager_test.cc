@@ -109,18 +109,27 @@ TEST_F(PipelineManagerTest, ConvertsEachFormat) {
 
 TEST_F(PipelineManagerTest, PicturesKeepTimeWithTheEngineWhateverTheSourcesClock) {
   const Picture picture(64, 36);
-  const struct {
-    int64_t engineMs, sourceMs, deliveredMs;
-  } cases[] = {
-      {100'000, 100'000, 100'000},
-      {102'000, 100'066, 100'066},  // it came late
-      {500'000, 100'133, 500'000},  // the machine has slept
-      {500'080, 100'200, 500'067},
-  };
-  for (const auto& [engineMs, sourceMs, deliveredMs] : cases) {
+  const auto timeOf = [&](int64_t engineMs, int64_t sourceMs) {
     const VoctaRTC::ScopedFakeClock clock(engineMs);
     deliver(picture.bytes.data(), {64, 36}, {}, VideoSource::kI420, 0, sourceMs);
-    EXPECT_EQ(m_deliveredMs, deliveredMs);
+    return m_deliveredMs;
+  };
+  EXPECT_EQ(timeOf(100'000, 100'000), 100'000);
+  EXPECT_EQ(timeOf(100'266, 100'066), 100'066) << "it came late";
+  timeOf(103'000, 100'133);  // after a standstill
+  EXPECT_EQ(timeOf(103'066, 103'066), 103'066) << "it came in time again";
+  EXPECT_EQ(timeOf(503'133, 103'133), 503'133) << "the machine has slept";
+
+  const std::pair<const char*, int64_t (*)(int64_t)> clocks[] = {
+      {"always 0", [](int64_t) { return int64_t{0}; }},
+      {"slow", [](int64_t engineMs) { return engineMs / 2; }},
+      {"a short film in a loop", [](int64_t engineMs) { return engineMs % 4000; }},
+  };
+  for (const auto& [name, sourceClock] : clocks) {
+    for (int64_t engineMs = 1'000'000; engineMs < 1'030'000; engineMs += 66) {
+      const int64_t delayMs = engineMs - timeOf(engineMs, sourceClock(engineMs));
+      ASSERT_TRUE(delayMs >= 0 && delayMs <= 1000) << name << ": " << delayMs;
+    }
   }
 }
 
