@@ -18,6 +18,8 @@ constexpr int64_t kMaxAheadMs = 10000;
 constexpr int64_t kDueWithinMs = 16;
 constexpr int64_t kLongestWaitMs = 100;
 constexpr float kFramesForNoWait = 32;
+// When the timestamps are this much ahead of the time that has passed, frames in between were dropped.
+constexpr int64_t kLongestLeadMs = 1000;
 
 constexpr size_t kMaxHeldFrames = 40;
 constexpr int64_t kLongestHoldMs = 200;
@@ -101,10 +103,13 @@ int64_t VideoRenderFrames::SmoothRendering(const I420VideoFrame& next, const I42
       return now_ms - last_dequeue_.time_ms <= kLongestHoldMs ? kLongestWaitMs : 0;
     if (previous && span < video_delay_ticks_ + kSkipMarginTicks) return kLongestWaitMs;
   }
+  const int64_t elapsed_ms = now_ms - last_release_.time_ms;
+  const int64_t gap_ms = (next.timestamp() - last_dequeue_.timestamp) / kTicksPerMs;
+  if (gap_ms > elapsed_ms + kLongestLeadMs) return 0;
   const float factor = std::max(0.0f, 1 - static_cast<float>(incoming_.size()) / kFramesForNoWait);
   const uint32_t ticks = next.timestamp() - last_release_.timestamp;
   const auto expected_ms = static_cast<int64_t>(static_cast<float>(ticks) * factor / kTicksPerMs);
-  return std::clamp<int64_t>(expected_ms - (now_ms - last_release_.time_ms), 0, kLongestWaitMs);
+  return std::clamp<int64_t>(expected_ms - elapsed_ms, 0, kLongestWaitMs);
 }
 
 void VideoRenderFrames::ReturnFrame(FramePtr frame) {

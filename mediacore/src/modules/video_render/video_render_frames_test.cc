@@ -72,6 +72,20 @@ TEST(RenderQueue, ALongQueueSkipsFrames) {
   EXPECT_EQ(queue.Take(), 10);  // 31 are left
 }
 
+TEST(RenderQueue, DoesNotWaitOutTheTimeOfDroppedFrames) {
+  Queue queue;
+  queue.Add();
+  EXPECT_EQ(queue.Take(), 1);
+  queue.added += 9;
+  queue.Add();
+  EXPECT_EQ(queue.Take(), kNone) << "the sender may have a picture every 667 ms";
+  TickTime::AdvanceFakeClock(667);
+  EXPECT_EQ(queue.Take(), 11);
+  queue.added += 30;
+  queue.Add();
+  EXPECT_EQ(queue.Take(), 42);
+}
+
 TEST(RenderQueue, HoldsARemoteUsersFramesForTheVideoDelay) {
   for (const auto& [stream, frames_late] : {std::pair<StreamId, int>{7, 2}, {4097, 2}, {kLocalStreamId, 0}}) {
     Queue queue(stream);
