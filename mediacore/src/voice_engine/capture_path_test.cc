@@ -194,7 +194,6 @@ TEST_F(CapturePathTest, AFileReplacesTheMicrophone) {
   EXPECT_EQ(Capture(silence), blocks[1]);
   engine_->base.ReStartFileAsInput();
   for (const TestDevice::Block& block : blocks) EXPECT_EQ(Capture(silence), block);
-  Capture(silence);  // the end
   EXPECT_EQ(Capture(silence), blocks[0]);
   EXPECT_EQ(engine_->base.StartFileAsInput(""), 0);  // as an application says it
   EXPECT_EQ(Capture(silence), silence);

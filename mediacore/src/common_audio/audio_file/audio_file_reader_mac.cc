@@ -35,6 +35,19 @@ bool AudioFileReaderMac::AudioFileRead(int16_t* samples) {
   return source_->Read(samples, frames) == frames;
 }
 
+bool AudioFileReaderMac::AudioFileReadLooped(int16_t* samples) {
+  const int frames = sample_rate_ / 100;
+  int read = source_->Read(samples, frames);
+  const bool goes_on = read == frames;
+  while (read < frames) {
+    source_->Seek(0);
+    const int more = source_->Read(samples + read * channels_, frames - read);
+    if (more <= 0) break;  // the file is empty
+    read += more;
+  }
+  return goes_on;
+}
+
 bool AudioFileReaderMac::AudioFileClose() {
   source_.reset();
   return true;

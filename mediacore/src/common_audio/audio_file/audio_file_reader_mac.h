@@ -20,6 +20,8 @@ class AudioFileReaderMac : public AudioFileReader {
   bool AudioFileOpen(const char* path) override;
   // Without an open file this gives silence, and false.
   bool AudioFileRead(int16_t* samples) override;
+  // Reads 10 ms of an open file that plays in a loop. Returns false where it has begun again.
+  bool AudioFileReadLooped(int16_t* samples);
   bool AudioFileClose() override;
   bool AudioFileRewind() override;
 

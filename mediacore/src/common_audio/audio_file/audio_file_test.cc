@@ -84,6 +84,25 @@ TEST_F(AudioFile, WavIsReadBackAsWritten) {
   EXPECT_EQ(samples[2], Tone(1, 0, 32000));
 }
 
+TEST_F(AudioFile, ALoopHasNoHoles) {
+  const std::string path = Path("a.wav");
+  AudioFileWriterWave writer;
+  ASSERT_TRUE(writer.AudioFileOpen(path.c_str(), 32000, 2));
+  WriteTone(writer, 32000, 2, 2);
+  writer.AudioFileClose();
+
+  std::vector<int16_t> samples(640);
+  for (const int length : {400, 100}) {  // a block is 320
+    std::filesystem::resize_file(path, 44 + 4 * length);
+    AudioFileReaderMac reader;
+    ASSERT_TRUE(reader.AudioFileOpen(path.c_str()));
+    for (int i = 0; i < 5 * 640; ++i) {
+      if (i % 640 == 0) reader.AudioFileReadLooped(samples.data());
+      ASSERT_EQ(samples[i % 640], Tone(i / 2 % length, i % 2, 32000)) << length << " " << i;
+    }
+  }
+}
+
 TEST_F(AudioFile, WavHeader) {
   const std::string path = Path("a.wav");
   AudioFileWriterWave writer;

@@ -14,8 +14,8 @@ std::unique_ptr<LoopingFile> LoopingFile::Open(const char* path) {
 }
 
 bool LoopingFile::Read(int sample_rate_hz, int channels, int16_t* samples) {
-  std::ranges::fill(block_, 0);  // the file's last block may be shorter
-  if (!reader_.AudioFileRead(block_.data())) reader_.AudioFileRewind();
+  std::ranges::fill(block_, 0);  // the file may be empty
+  reader_.AudioFileReadLooped(block_.data());
   const int file_hz = reader_.AudioFileSampleRate();
   return Simple_Resampler::ProcessResample(block_.data(), file_hz / 100,
                                            static_cast<int8_t>(reader_.AudioFileChannels()), file_hz, samples,

@@ -58,7 +58,6 @@ TEST(DeviceCheckTest, PlaysAFileInALoop) {
   ASSERT_EQ(engine->base.StartTestPlayout(file.path(), -1), 0);
   EXPECT_TRUE(engine.device().playing);
   EXPECT_EQ(engine.device().Play(), block);
-  engine.device().Play();  // the end
   EXPECT_EQ(engine.device().Play(), block);
   EXPECT_EQ(engine->base.StopTestPlayout(false), 0);
   EXPECT_FALSE(engine.device().playing);

@@ -58,7 +58,9 @@ bool FarEndFile::Mix(FileMixMode mode, AudioFrame& frame, AudioProcessing& near_
 
 void FarEndFile::ReadBlock() {
   std::ranges::fill(block_, 0);  // the last block is shorter
-  is_last_block_ = !reader_->AudioFileRead(block_.data());
+  const bool is_last_cycle = state_.cycles != -1 && state_.cycles <= 1;
+  is_last_block_ =
+      !(is_last_cycle ? reader_->AudioFileRead(block_.data()) : reader_->AudioFileReadLooped(block_.data()));
   state_.played_ms += 10;
   if (state_.volume == 1) return;
   for (int16_t& sample : block_) {
@@ -97,7 +99,6 @@ void FarEndFile::EndCycle() {
     is_finished_ = true;
     return;
   }
-  reader_->AudioFileRewind();
   state_.played_ms = 0;
 }
 

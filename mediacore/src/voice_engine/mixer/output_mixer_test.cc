@@ -320,9 +320,9 @@ TEST_F(OutputMixerTest, AFilePlaysAsOftenAsAsked) {
   WriteFile(20);
   struct Case {
     int cycles;
-    int blocks;  // each cycle ends with a block that isn't full
+    int blocks;  // the last cycle ends with a block that isn't full
   };
-  for (const auto& [cycles, blocks] : {Case{1, 21}, {3, 63}}) {
+  for (const auto& [cycles, blocks] : {Case{1, 21}, {3, 61}}) {
     EXPECT_EQ(mixer.StartRenderFarendAudioFile(path.c_str(), cycles, false, false), 200);
     int played = 0;
     do {
