@@ -242,6 +242,11 @@ bool CapturePath::ExchangeWithApplication() {
                      raw_audio_.required_samples());
     return false;
   }
+  // In the frame of a mono microphone, or of the external device, the application's stereo would become mono.
+  CodecInst codec;
+  if (raw_audio_.channels() == 2 && shared_.coding->SendCodec(&codec) == 0 && codec.channels == 2) {
+    AudioFrameOperations::MonoToStereo(&frame_);
+  }
   raw_audio_.Exchange(*application, &vocta::media::IAudioFrameObserver::onCapturedAudioFrame, frame_);
   if (raw_audio_.mode() == kRawAudioWrite) holds_processed_sound_ = false;
   return true;

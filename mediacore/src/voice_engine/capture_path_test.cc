@@ -98,16 +98,20 @@ class CapturePathTest : public testing::Test, public ACMAudioFileCallback {
   CapturePathTest() {
     engine_->base.RegisterAudioEngineObserver(observer_);
     engine_->base.Init();
-    CodecInst codec;
-    for (int i = 0; AudioCodingModule::Codec(i, &codec) == 0 && std::string(codec.name) != "OPUSFB"; ++i) {
-    }
-    EXPECT_EQ(engine_->codec.SetSendCodec(codec), 0);
+    ChooseCodec("OPUSFB");
     engine_->shared.coding->RegisterAudioFileCallback(this);
   }
   ~CapturePathTest() override { ExternalAudioFrameObserver = nullptr; }
 
   void RecordedAudio(uint32_t, int32_t, const int16_t* samples, int32_t size) override {
     sent_.assign(samples, samples + size / sizeof(int16_t));
+  }
+
+  void ChooseCodec(const std::string& name) {
+    CodecInst codec;
+    for (int i = 0; AudioCodingModule::Codec(i, &codec) == 0 && codec.name != name; ++i) {
+    }
+    EXPECT_EQ(engine_->codec.SetSendCodec(codec), 0);
   }
 
   const TestDevice::Block& Capture(const TestDevice::Block& block) {
@@ -239,6 +243,21 @@ TEST_F(CapturePathTest, TheApplicationHearsAndChangesTheSound) {
   EXPECT_TRUE(Capture(silence).empty());
 }
 
+TEST_F(CapturePathTest, TheApplicationsStereoReachesAStereoCodec) {
+  testing::NiceMock<MockApplication> application;
+  ExternalAudioFrameObserver = &application;
+  ON_CALL(application, onCapturedAudioFrame(_)).WillByDefault([](auto& frame) {
+    for (int i = 0; i < 2 * frame.samples; ++i) frame.buffer[i] = i % 2 == 0 ? 1000 : 2000;
+    return true;
+  });
+  ASSERT_EQ(engine_->base.SetCaptureRawDataFormat(TestDevice::kSampleRateHz, 2, kRawAudioWrite), 0);
+  EXPECT_EQ(Capture(Tone(440, 0)), TestDevice::Block(TestDevice::kBlock, 1500));
+  ChooseCodec("AACLC_2ch");
+  const TestDevice::Block sent = Capture(Tone(440, 1));
+  ASSERT_EQ(sent.size(), 2 * TestDevice::kBlock);
+  EXPECT_THAT(std::span(sent).first(2), testing::ElementsAre(1000, 2000));
+}
+
 // The application's first block comes too late.
 TEST_F(CapturePathTest, LoudnessIsMeasuredAfterAMutedBlock) {
   struct Profile final : AudioProfile {
@@ -256,10 +275,7 @@ TEST_F(CapturePathTest, LoudnessIsMeasuredAfterAMutedBlock) {
     std::ranges::copy(Tone(440, 0), frame.buffer);
     return true;
   });
-  CodecInst codec;
-  for (int i = 0; AudioCodingModule::Codec(i, &codec) == 0 && std::string(codec.name) != "OPUS"; ++i) {
-  }
-  ASSERT_EQ(engine_->codec.SetSendCodec(codec), 0);
+  ChooseCodec("OPUS");
   ASSERT_EQ(engine_->base.SetCaptureRawDataFormat(TestDevice::kSampleRateHz, 1, kRawAudioReadWrite), 0);
   ASSERT_EQ(engine_->base.SetCaptureRawDataInterval(2 * TestDevice::kBlock), 0);
   processing_->enable_voice_activity_detection(false);  // a tone is no voice

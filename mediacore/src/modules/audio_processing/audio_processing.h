@@ -53,7 +53,7 @@ class AudioProcessing : public Module {
   // --- What is captured ---
 
   // Changes the frame in place; one of another format is refused and left alone. At 48 kHz only live
-  // broadcasts are processed, other frames just take up the pushed packets.
+  // broadcasts are processed, other frames just get the user's volume and take up the pushed packets.
   virtual int ProcessStream(AudioFrame* frame) = 0;
   // The delay lasts from AnalyzeReverseStream of a sound until ProcessStream of its echo. With the offset it
   // is limited to 0 to 500.

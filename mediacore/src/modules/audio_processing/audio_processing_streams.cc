@@ -51,8 +51,12 @@ int AudioProcessingImpl::ProcessStream(AudioFrame* frame) {
   if (const int error = CheckFormat(frame, input_channels_, input_channels_)) return error;
 
   if (sample_rate_hz_ == 48000 && !modes.is_live_broadcast) {
+    AudioBuffer& audio = *capture_buffer_;
+    audio.DeinterleaveFrom(*frame);
     // The voice engine would take a loudness of 0 for a dead microphone.
-    near_level_.Process(FirstSamples(*frame), true);
+    near_level_.Process(audio.data(0), true);
+    level_estimation_.ProcessStream(audio, true);  // applies the user's volume
+    audio.InterleaveTo(*frame, true);
   } else if (const int error = ProcessCapture(*frame, modes)) {
     return error;
   }

@@ -75,6 +75,21 @@ TEST_F(AudioProcessingTest, At48kHzOnlyBroadcastsAreProcessed) {
   EXPECT_EQ(apm->sample_rate_hz(), 48000);
 }
 
+TEST_F(AudioProcessingTest, AtEachRateTheUsersVolumeHolds) {
+  apm->level_estimator().Enable(true);
+  apm->enable_voice_activity_detection(false);  // a tone is no voice
+  for (const int rate : {32000, 48000}) {
+    apm->set_sample_rate_hz(rate);
+    const Signal tone = sounds::Tone(rate, 500, rate, 2000);
+    for (const auto& [percent, gain] : {std::pair{0, 0.0}, {100, 1.0}, {200, 1.88}}) {
+      apm->level_estimator().setRecordSignalMultiplier(percent);
+      EXPECT_NEAR(sounds::Amplitude(Capture(*apm, tone), 500, rate), 2000 * gain, 20)
+          << rate << " " << percent;
+      EXPECT_GT(apm->LoudnessOfSignal(kLoudnessCaptured), 0);  // also a muted microphone is alive
+    }
+  }
+}
+
 TEST_F(AudioProcessingTest, AStageThatCannotStartStaysOff) {
   apm->set_sample_rate_hz(8000);
   EXPECT_EQ(apm->music_detection().Enable(true), -1);

@@ -24,15 +24,14 @@ class AudioConferenceMixer : public Module {
  public:
   static constexpr int kMaxMixed = 3;
 
-  // Returns null when its limiter can't be set up.
   static std::unique_ptr<AudioConferenceMixer> Create(int32_t id);
 
   // A new user joins the conference. `background_noise` is above 0; twice as much is twice as loud.
   virtual void UpdateParticipantList(uint32_t uid, const AudioFrame& frame, float background_noise) = 0;
   virtual void ReduceParticipantList(uint32_t uid) = 0;
 
-  // Fails when the highest rate of the frames isn't 8000, 16000, 32000 or 48000 Hz, or when the limiter does.
-  // The previous mix stays then.
+  // Fails when the highest rate of the frames isn't 8000, 16000, 32000 or 48000 Hz. The previous mix stays
+  // then.
   int32_t Process() override = 0;
   virtual void ReturnCurrentMixedFrame(AudioFrame& frame) const = 0;
 

@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "common_audio/audio_util.h"
 #include "modules/audio_coding/codecs/audio_profile.h"
 #include "system_wrappers/logging/trace.h"
 #include "voice_engine/mixer/frame_mixing.h"
@@ -80,22 +81,10 @@ void MixFrames(AudioFrame& mix, AudioFrame& frame, float weight) {
 }  // namespace
 
 std::unique_ptr<AudioConferenceMixer> AudioConferenceMixer::Create(int32_t id) {
-  auto mixer = std::make_unique<AudioConferenceMixerImpl>(id, AudioProcessing::Create(id));
-  if (!mixer->Init()) return nullptr;
-  return mixer;
+  return std::make_unique<AudioConferenceMixerImpl>(id);
 }
 
-AudioConferenceMixerImpl::AudioConferenceMixerImpl(int32_t id, std::unique_ptr<AudioProcessing> limiter)
-    : id_(id), limiter_(std::move(limiter)) {}
-
-bool AudioConferenceMixerImpl::Init() {
-  if (limiter_ == nullptr) return false;
-  // The level manager would make the limiter amplify.
-  limiter_->enable_voice_activity_detection(false);
-  GainControl& gain = limiter_->gain_control();
-  return gain.set_mode(kAgcFixedDigital) == 0 && gain.set_target_level_dbfs(kLimiterTargetDbfs) == 0 &&
-         gain.set_compression_gain_db(0) == 0 && gain.enable_limiter(true) == 0 && gain.Enable(true) == 0;
-}
+AudioConferenceMixerImpl::AudioConferenceMixerImpl(int32_t id) : id_(id) { SetLimiterGain(0); }
 
 int32_t AudioConferenceMixerImpl::ChangeUniqueId(int32_t id) {
   id_ = id;
@@ -106,10 +95,17 @@ int32_t AudioConferenceMixerImpl::TimeUntilNextProcess() {
   return static_cast<int32_t>(scheduler_.TimeToNextUpdate());
 }
 
+void AudioConferenceMixerImpl::SetLimiterGain(int gain_db) {
+  const int range_db = gain_db + kLimiterTargetDbfs;
+  for (DigitalAgcState& limiter : limiters_) {
+    VrtcAgc_CalculateGainTable(limiter.gain_table, range_db, kLimiterTargetDbfs, true, range_db);
+  }
+}
+
 void AudioConferenceMixerImpl::SetReceivePSTNFlag(bool on) {
   if (on == is_pstn_) return;
   is_pstn_ = on;
-  limiter_->gain_control().set_compression_gain_db(on ? kPstnGainDb : 0);
+  SetLimiterGain(on ? kPstnGainDb : 0);
 }
 
 // ---- Participants
@@ -209,8 +205,8 @@ int32_t AudioConferenceMixerImpl::Process() {
   AudioFrame mix = Mix(frequency);
   if (mix.samples_per_channel_ == 0) {
     SetSilence(mix, frequency, mix.num_channels_);
-  } else if (!LimitMixedAudio(mix)) {
-    return -1;
+  } else {
+    LimitMixedAudio(mix);
   }
   mixed_frame_ = mix;
   if (reports_volumes_) ReportActiveUser();
@@ -303,24 +299,24 @@ void AudioConferenceMixerImpl::MixFromList(AudioFrame& mix) {
   }
 }
 
-// Returns false when the limiter fails.
-bool AudioConferenceMixerImpl::LimitMixedAudio(AudioFrame& mix) {
+void AudioConferenceMixerImpl::LimitMixedAudio(AudioFrame& mix) {
   const bool is_single = NumMixedParticipants() <= 1;
   if (AudioProfile::Current().GetInt("cpuPower", 0) != 0) {
     if (!is_single) Double(mix);
-    return true;
+    return;
   }
-  if (is_single && !is_pstn_) return true;
+  if (is_single && !is_pstn_) return;
   if (is_single) Halve(mix);
 
-  limiter_->set_sample_rate_hz(mix.sample_rate_hz_);
-  limiter_->set_num_channels(mix.num_channels_, mix.num_channels_);
-  if (const int error = limiter_->ProcessStream(&mix); error != 0) {
-    Trace::Add(kTraceError, kTraceAudioMixerServer, id_, "Error from AudioProcessing: %d", error);
-    return false;
+  int16_t samples[2][AudioFrame::kMaxSamples / 2];
+  int16_t* const channels[] = {samples[0], samples[1]};
+  const int length = mix.samples_per_channel_;
+  Deinterleave(mix.data_, length, mix.num_channels_, channels);
+  for (int i = 0; i < mix.num_channels_; ++i) {
+    VrtcAgc_ProcessDigital(limiters_[i], std::span(channels[i], length), false);
   }
+  Interleave(channels, length, mix.num_channels_, mix.data_);
   Double(mix);
-  return true;
 }
 
 // ---- Volumes

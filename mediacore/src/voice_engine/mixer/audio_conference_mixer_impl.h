@@ -1,12 +1,13 @@
 #pragma once
 
+#include <array>
 #include <list>
 #include <memory>
 #include <unordered_map>
 #include <vector>
 
 #include "modules/audio_device/audio_level.h"
-#include "modules/audio_processing/audio_processing.h"
+#include "modules/audio_processing/gain_control/digital_agc.h"
 #include "voice_engine/mixer/audio_conference_mixer.h"
 #include "voice_engine/mixer/time_scheduler.h"
 
@@ -28,9 +29,7 @@ struct MixerParticipant {
 
 class AudioConferenceMixerImpl final : public AudioConferenceMixer {
  public:
-  AudioConferenceMixerImpl(int32_t id, std::unique_ptr<AudioProcessing> limiter);
-
-  bool Init();
+  explicit AudioConferenceMixerImpl(int32_t id);
 
   int32_t ChangeUniqueId(int32_t id) override;
   int32_t TimeUntilNextProcess() override;
@@ -63,13 +62,16 @@ class AudioConferenceMixerImpl final : public AudioConferenceMixer {
 
   AudioFrame Mix(int32_t frequency);
   void MixFromList(AudioFrame& mix);
-  bool LimitMixedAudio(AudioFrame& mix);
+  void SetLimiterGain(int gain_db);
+  void LimitMixedAudio(AudioFrame& mix);
 
   void MeasureVolumes();
   void ReportActiveUser();
 
   int32_t id_;
-  const std::unique_ptr<AudioProcessing> limiter_;
+  // One for each channel, over the whole band: cut into bands, the sound would come later, with false tones.
+  std::array<DigitalAgcState, 2> limiters_ = {DigitalAgcState(kAgcFixedDigital),
+                                              DigitalAgcState(kAgcFixedDigital)};
   bool is_pstn_ = false;
   int32_t minimum_frequency_ = -1;
   TimeScheduler scheduler_{10};

@@ -87,6 +87,15 @@ TEST_F(ConferenceMixerTest, TheLimiterNeverAmplifies) {
   EXPECT_NEAR(level_after(19) / at_first, 1, 0.11);
 }
 
+TEST_F(ConferenceMixerTest, TwoLoudUsersStayClear) {
+  for (const int rate : {16000, 32000, 48000}) {
+    AudioFrame heard;
+    for (int i = 0; i < 100; ++i) heard = Mix({28000, 28000}, rate);
+    EXPECT_GT(Loudness(heard, 2)[0], 14000) << rate;
+    EXPECT_LT(Amplitude(heard, 3 * ToneOf(2)), 300) << rate;  // clipped, they have such overtones
+  }
+}
+
 TEST_F(ConferenceMixerTest, ASingleUserPassesUnchanged) {
   const AudioFrame said = ToneFrame(700, 32000);
   for (const bool begins : {true, false}) {

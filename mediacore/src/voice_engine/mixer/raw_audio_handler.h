@@ -29,6 +29,7 @@ class RawAudioHandler {
   void SetRequiredSamples(int samples) { required_samples_ = samples; }
   int required_samples() const { return required_samples_; }
   RawAudioUseMode mode() const { return mode_; }
+  int channels() const { return channels_; }
 
   // Returns false when the observer's blocks are shorter than 10 ms.
   bool CheckRawAudioDataFormat(const AudioFrame& frame);

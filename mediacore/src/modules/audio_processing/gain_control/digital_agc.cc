@@ -133,7 +133,7 @@ void ApplyGains(const Gains& gains, int64_t highest_q20, std::span<int16_t> fram
   const size_t length = frame.size() / kSubframes;
   for (int k = 0; k < kSubframes; ++k) {
     int64_t gain = gains[k] * 16;
-    const int64_t step = (gains[k + 1] - gains[k]) * (16 / std::ssize(frame.first(length)));
+    const int64_t step = (gains[k + 1] - gains[k]) * 16 / static_cast<int64_t>(length);
     for (int16_t& sample : frame.subspan(k * length, length)) {
       gain = std::min(gain, highest_q20);
       // The frame begins with the last one's gain, which knew nothing of its peaks.

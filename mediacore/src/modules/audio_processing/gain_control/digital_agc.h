@@ -1,5 +1,4 @@
-// The digital half of the gain control: a compressor with a limiter. Frames are 10 ms of the lowest band, 80
-// or 160 samples.
+// The digital half of the gain control: a compressor with a limiter. Frames are 10 ms at a multiple of 8 kHz.
 #pragma once
 
 #include <array>
