@@ -137,7 +137,10 @@ int VideoEngineImpl::setCodec(int index, uint16_t width, uint16_t height) {
 
 int VideoEngineImpl::setCodecResolution(int width, int height) {
   const auto hold = serialised();
-  return m_encoding.setCodecResolution({static_cast<uint16_t>(width), static_cast<uint16_t>(height)});
+  const int result =
+      m_encoding.setCodecResolution({static_cast<uint16_t>(width), static_cast<uint16_t>(height)});
+  m_local.followTarget();
+  return result;
 }
 
 int VideoEngineImpl::setCodecRates(uint32_t, uint32_t frameRate) {

@@ -21,6 +21,8 @@ struct AVCaptureDeviceState {
 
   // Returns false when it's unplugged or runs already. The output is retained until it stops.
   bool start(AVCaptureSession* session, AVCaptureVideoDataOutput* output, simulated_camera::Size size);
+  // Does nothing unless it runs.
+  void resize(simulated_camera::Size size);
   void stop();
   // Stops for ever. Returns the session that ran on it, or nil.
   AVCaptureSession* unplug();

@@ -61,6 +61,11 @@ bool AVCaptureDeviceState::start(AVCaptureSession* session, AVCaptureVideoDataOu
   return true;
 }
 
+void AVCaptureDeviceState::resize(simulated_camera::Size size) {
+  std::scoped_lock hold(m_lock);
+  if (m_format) m_format->size = size;
+}
+
 void AVCaptureDeviceState::stop() {
   std::unique_lock hold(m_lock);
   m_format.reset();

@@ -108,6 +108,9 @@ simulated_camera::Size sizeOf(NSString* preset) {
 }
 
 - (void)commitConfiguration {
+  @synchronized(self) {
+    if (_runningDevice) [_runningDevice state]->resize(sizeOf(self.sessionPreset));
+  }
 }
 
 - (void)startRunning {

@@ -97,15 +97,17 @@ void CaptureDevice::close() {
 // Nobody else destroys capturers.
 ViECapturer* CaptureDevice::capturer() { return ViEInputManagerScoped(m_inputs).Capture(m_captureId); }
 
+ViECapturer* CaptureDevice::camera() { return m_index < kExternal && m_isCapturing ? capturer() : nullptr; }
+
 bool CaptureDevice::followCamera() {
-  ViECapturer* const open = m_index < kExternal && m_isCapturing ? capturer() : nullptr;
+  ViECapturer* const open = camera();
   if (!open) return true;
   if (const int index = findCamera(open->CurrentDeviceName()); index >= 0) m_index = index;
   return open->Started();
 }
 
 bool CaptureDevice::isCameraBack() {
-  ViECapturer* const open = m_index < kExternal && m_isCapturing ? capturer() : nullptr;
+  ViECapturer* const open = camera();
   return open && !open->Started() && findCamera(open->CurrentDeviceName()) >= 0;
 }
 

@@ -41,6 +41,8 @@ class CaptureDevice {
   int captureId() const { return m_captureId; }
   // Returns null while closed; the capturer is good until `close`.
   VoctaRTC::ViECapturer* capturer();
+  // Returns null unless a camera is capturing, though it may have ended by itself.
+  VoctaRTC::ViECapturer* camera();
   bool isCapturing() const { return m_isCapturing; }
   void setCapturing(bool capturing) { m_isCapturing = capturing; }
   // Gives the open camera its new index, when others have come or gone. Returns false when it has ended by

@@ -202,6 +202,17 @@ VideoCaptureCapability LocalVideo::capabilityForTarget() const {
   return toModuleCapability({.width = size.width, .height = size.height, .maxFPS = m_encoding.frameRate()});
 }
 
+// A camera that gives more than is wanted goes on with that: each change makes it stop for a moment.
+void LocalVideo::followTarget() {
+  ViECapturer* const camera = m_device.camera();
+  if (!camera || !camera->Started()) return;
+  const VideoCaptureCapability given = camera->RequestedCapability();
+  VideoCaptureCapability wanted = capabilityForTarget();
+  if (wanted.width <= given.width) return;
+  wanted.maxFrameRate = given.maxFrameRate;  // less may be sent just now
+  camera->Start(wanted);
+}
+
 // --- Stopping
 
 int LocalVideo::suspend() {

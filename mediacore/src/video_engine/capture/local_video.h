@@ -46,6 +46,9 @@ class LocalVideo {
   // To be called now and then. Starts what could not run: a share during which the engine began anew, the
   // application's source where there is no camera, and a camera that was unplugged for a while.
   void startWhatWaits();
+  // To be called after a change of the size that is sent. A running camera gives larger pictures if those are
+  // wanted.
+  void followTarget();
 
  private:
   int start(const IVideoEngine::CaptureCapability* capability);

@@ -85,6 +85,13 @@ TEST_F(LocalVideoTest, TheCameraIsCutToTheShapeThatIsSent) {
   EXPECT_TRUE(runUntil([&] { return captured().rotation == 90; }));
 }
 
+TEST_F(LocalVideoTest, ARunningCameraGivesLargerPicturesWhenTheyAreWanted) {
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  ASSERT_TRUE(captures({640, 360}));
+  video()->setCodecResolution(1280, 720);
+  EXPECT_TRUE(captures({1280, 720}));
+}
+
 // Its pictures are turned after they are cut, and nothing may be lost to two cuts.
 TEST_F(LocalVideoTest, ABroadcastShowsAllOfTheCameraThatFitsItsShape) {
   create(R"("applicationMode": 1, "standardVP8": true)");

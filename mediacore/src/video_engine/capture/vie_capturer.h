@@ -58,6 +58,7 @@ class ViECapturer final : public ViEFrameProviderBase,
   int32_t Stop();
   bool Started() { return module_->CaptureStarted(); }
   bool CaptureCapabilityFixed() const;
+  const VideoCaptureCapability& RequestedCapability() const { return requested_capability_; }
   const char* CurrentDeviceName() const { return module_->CurrentDeviceName(); }
 
   void SetTargetWidthHeight(PictureSize size);

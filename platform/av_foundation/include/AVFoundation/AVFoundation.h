@@ -111,7 +111,8 @@ typedef NS_ENUM(NSInteger, AVCaptureVideoOrientation) {
                           queue:(dispatch_queue_t)queue;
 @end
 
-// Takes one camera to one video output. What is changed while it runs holds from its next start.
+// Takes one camera to one video output. While it runs, another preset holds from `commitConfiguration` on,
+// and other changes from the next start.
 @interface AVCaptureSession : NSObject {
  @private
   NSMutableArray* _inputs;
