@@ -16,11 +16,13 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <iostream>
 #include <mutex>
+#include <numbers>
 #include <semaphore>
 #include <system_error>
 #include <thread>
@@ -84,17 +86,33 @@ class Pictures : public media::ExternalRenderFactory, public media::ExternalVide
   int32_t initialize() override { return 0; }
   void release() override {}
 
-  // Pictures come in any size and at any rate, since senders follow their lines.
-  int32_t renderFrame(media::IVideoFrame* frame, int32_t, bool) override {
+  // Pictures come in any size and at any rate, since senders follow their lines, and a phone's may lie on
+  // their side. They are written upright and whole, between grey bars.
+  int32_t renderFrame(media::IVideoFrame* frame, int32_t rotation, bool) override {
     using media::IVideoFrame;
+    const int width = frame->width(), height = frame->height();
+    const bool isOnItsSide = rotation % 180 != 0;
+    const double uprightWidth = isOnItsSide ? height : width;
+    const double uprightHeight = isOnItsSide ? width : height;
+    const double scale = std::max(uprightWidth / kWidth, uprightHeight / kHeight);
+    const double angle = rotation * std::numbers::pi / 180;
+    const double cosine = std::cos(angle), sine = std::sin(angle);
+
     std::lock_guard lock(m_lock);
     auto pixel = m_latest.begin();
     for (const auto plane : {IVideoFrame::Y_PLANE, IVideoFrame::U_PLANE, IVideoFrame::V_PLANE}) {
-      const int share = plane == IVideoFrame::Y_PLANE ? 1 : 2;
-      for (int y = 0; y < kHeight / share; ++y) {
-        const uint8_t* const row =
-            frame->buffer(plane) + y * frame->height() / kHeight * frame->stride(plane);
-        for (int x = 0; x < kWidth / share; ++x) *pixel++ = row[x * frame->width() / kWidth];
+      const uint8_t* const pixels = frame->buffer(plane);
+      const int stride = frame->stride(plane);
+      const int share = plane == IVideoFrame::Y_PLANE ? 1 : 2;  // colours have half the width and height
+      for (int y = 0; y < kHeight; y += share) {
+        for (int x = 0; x < kWidth; x += share) {
+          // The way from the middle to this pixel, and where it leads in the frame.
+          const double right = (x + 0.5 - kWidth / 2) * scale, down = (y + 0.5 - kHeight / 2) * scale;
+          const double column = width / 2.0 + right * cosine + down * sine;
+          const double row = height / 2.0 + down * cosine - right * sine;
+          const bool isBar = column < 0 || column >= width || row < 0 || row >= height;
+          *pixel++ = isBar ? 128 : pixels[int(row) / share * stride + int(column) / share];
+        }
       }
     }
     return 0;

@@ -22,8 +22,8 @@ struct VideoSource {
     kArgbWords = 6,  // the same bytes as kBgra
   };
 
-  // The margins are cut off first. What remains is cut to the shape that is sent, keeping its right or lower
-  // part. `rotation` is in degrees, clockwise; the receivers turn the picture.
+  // The margins are cut off first. What remains is cut to the shape that is sent, keeping its middle.
+  // `rotation` is in degrees, clockwise; the receivers turn the picture.
   using Deliver = void (*)(void* context, const void* pixels, int width, int height, int cropLeft,
                            int cropTop, int cropRight, int cropBottom, int rotation, int64_t timeMs,
                            int format);

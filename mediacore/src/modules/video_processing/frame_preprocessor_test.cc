@@ -93,6 +93,19 @@ TEST(Preprocessor, ScalesOnlyWhatHasAnotherSize) {
   EXPECT_LT(preprocessor.PreprocessFrame(PaddedFrame(1, 1, Level(50)), &out, 0, 64, 36), 0);
 }
 
+// Else the text on a large shared screen loses strokes.
+TEST(Preprocessor, ShrinksEveryPixelIntoTheResult) {
+  VPMFramePreprocessor preprocessor;
+  preprocessor.EnableTemporalDecimation(false);
+  ASSERT_EQ(preprocessor.SetTargetResolution(64, 36, 15), kVpmOk);
+  for (int stroke = 0; stroke < 3; ++stroke) {
+    const PaddedFrame frame(192, 108, [&](int x, int) { return x % 3 == stroke ? 90 : 0; });
+    I420VideoFrame* out = nullptr;
+    ASSERT_EQ(preprocessor.PreprocessFrame(frame, &out, 0, 64, 36), kVpmOk);
+    EXPECT_NEAR(SampleAt(*out, kYPlane, 30, 20), 30, 1) << stroke;
+  }
+}
+
 TEST(Preprocessor, AnalysesEverySecondFrameWhenAskedTo) {
   VPMFramePreprocessor preprocessor;
   preprocessor.EnableTemporalDecimation(false);

@@ -12,8 +12,8 @@ int32_t VPMSimpleSpatialResampler::SetTargetFrameSize(int32_t width, int32_t hei
 
 int32_t VPMSimpleSpatialResampler::ResampleFrame(const I420VideoFrame& in, I420VideoFrame* out) {
   if (!ApplyResample(in.width(), in.height())) return kVpmOk;
-  const int result = scaler_.Set(in.width(), in.height(), width_, height_, VideoType::kI420, VideoType::kI420,
-                                 kScaleBilinear);
+  const int result =
+      scaler_.Set(in.width(), in.height(), width_, height_, VideoType::kI420, VideoType::kI420, kScaleBox);
   if (result < 0) return result;
   if (scaler_.Scale(in, out) != 0) return kVpmScaleError;
   out->set_timestamp(in.timestamp());

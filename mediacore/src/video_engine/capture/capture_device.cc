@@ -117,9 +117,7 @@ void CaptureDevice::cropTo(PictureSize size) {
   if (!m_crops || isDesktop(m_index) || m_isSource) return;
   ViECapturer* const open = capturer();
   if (!open) return;
-  // A broadcast's pictures are turned only on their way to the encoder.
-  if (IsLiveBroadcasting() && GetVideoSourceRotation() % 2 != 0) std::swap(size.width, size.height);
-  open->SetTargetWidthHeight(size);
+  open->SetTargetWidthHeight(beforeTurn(size));
 }
 
 // --- Rotation
@@ -147,6 +145,11 @@ int CaptureDevice::GetVideoSourceRotation() const {
   }
   const int views = degreesOfViews(gBarOrientation);
   return quarterTurns(m_baseRotation + (index == kBackCamera ? 360 - views : views));
+}
+
+PictureSize CaptureDevice::beforeTurn(PictureSize sent) const {
+  if (IsLiveBroadcasting() && GetVideoSourceRotation() % 2 != 0) std::swap(sent.width, sent.height);
+  return sent;
 }
 
 }  // namespace vocta::media

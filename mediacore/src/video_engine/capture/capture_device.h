@@ -65,6 +65,9 @@ class CaptureDevice {
   void setCaptureRotation(int degrees) { m_captureRotation = degrees; }
   // Returns the quarter turns, 0 to 3, that make the pictures upright.
   int GetVideoSourceRotation() const;
+  // Returns the size of what is sent as it is before the turn: a broadcast's pictures are turned only on
+  // their way to the encoder.
+  PictureSize beforeTurn(PictureSize sent) const;
 
  private:
   int openCamera();

@@ -115,6 +115,24 @@ TEST_F(LocalVideoTest, ABroadcastShowsAllOfTheCameraThatFitsItsShape) {
   EXPECT_TRUE(captures({640, 352}));
 }
 
+TEST_F(LocalVideoTest, ABroadcastShowsAllOfAnOwnPictureThatFitsItsShape) {
+  create(R"("applicationMode": 1, "standardVP8": true)");
+  pictures::Picture own = pictures::Flat(640, 480, 0);
+  for (int i = 0; i < 640 * 480; ++i) own.bytes[i] = i / 640 / 2;
+  m_shoot = [&] { video().deliver(own, 90); };
+  video().useSource();
+  video().show(7);
+  ASSERT_EQ(video()->startCapture(nullptr), 0);
+  // A clockwise turn brings the lowest row to the left.
+  const auto lowestRow = [&](PictureSize sent) {
+    video()->setCodecResolution(sent.width, sent.height);
+    EXPECT_TRUE(runUntil([&] { return video().seen(7).last.picture.width == sent.width; }));
+    return video().seen(7).last.picture.bytes[0] * 2;
+  };
+  EXPECT_NEAR(lowestRow({640, 360}), 479, 20);
+  EXPECT_NEAR(lowestRow({352, 640}), 415, 20);
+}
+
 TEST_F(LocalVideoTest, ThePreviewIsMirroredAndEndsWithTheCapture) {
   EXPECT_EQ(video()->startLocalRender(), -1);
   EXPECT_TRUE(wasReported(VideoStatus::kLocalRenderBeforeCapture));

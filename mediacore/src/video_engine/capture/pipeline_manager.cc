@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "common_video/frame_utils.h"
-#include "common_video/video_mode.h"
 #include "system_wrappers/tick_time.h"
 #include "video_engine/capture/frame_cropping.h"
 #include "video_engine/video_trace.h"
@@ -20,15 +19,17 @@ using VoctaRTC::VideoType;
 struct PipelineManager::Picture {
   const uint8_t* pixels;
   PictureSize size;
+  // The part that is taken: at first all inside the margins.
   int left;
   int top;
-  PictureSize usable;  // inside the margins
+  PictureSize taken;
   int rotation;
   int64_t timeMs;
   int format;
 
-  int convert(PictureSize taken, I420VideoFrame& frame) const;
-  int copySplitChroma(PictureSize taken, I420VideoFrame& frame) const;
+  void takeMiddle(float aspect);
+  int convert(I420VideoFrame& frame) const;
+  int copySplitChroma(I420VideoFrame& frame) const;
 };
 
 namespace {
@@ -58,14 +59,20 @@ int even(int value) { return value & ~1; }
 
 }  // namespace
 
-int PipelineManager::Picture::convert(PictureSize taken, I420VideoFrame& frame) const {
-  if (CreateAlignedFrame(taken, frame) != 0) return -1;
-  return ConvertToI420(videoTypeOf(format), pixels, left + even(usable.width - taken.width),
-                       top + even(usable.height - taken.height), size.width, size.height, 0, 0, &frame);
+// Moves by whole chroma samples.
+void PipelineManager::Picture::takeMiddle(float aspect) {
+  const PictureSize area = std::exchange(taken, fitAspect(taken, aspect));
+  left += even((area.width - taken.width) / 2);
+  top += even((area.height - taken.height) / 2);
 }
 
-// This format alone is cut from its upper left corner, in whole chroma samples.
-int PipelineManager::Picture::copySplitChroma(PictureSize taken, I420VideoFrame& frame) const {
+int PipelineManager::Picture::convert(I420VideoFrame& frame) const {
+  if (CreateAlignedFrame(taken, frame) != 0) return -1;
+  return ConvertToI420(videoTypeOf(format), pixels, left, top, size.width, size.height, 0, 0, &frame);
+}
+
+// This format is cut in whole chroma samples.
+int PipelineManager::Picture::copySplitChroma(I420VideoFrame& frame) const {
   using enum VoctaRTC::PlaneType;
   if (CreateAlignedFrame(PictureSize{even(taken.width), even(taken.height)}, frame) != 0) return -1;
   const ptrdiff_t stride = size.width;
@@ -87,29 +94,22 @@ void PipelineManager::Deliver(void* context, const void* pixels, int width, int 
        .size = {width, height},
        .left = cropLeft,
        .top = cropTop,
-       .usable = {width - cropLeft - cropRight, height - cropTop - cropBottom},
+       .taken = {width - cropLeft - cropRight, height - cropTop - cropBottom},
        .rotation = rotation,
        .timeMs = timeMs,
        .format = format});
 }
 
-void PipelineManager::deliver(const Picture& picture) {
+void PipelineManager::deliver(Picture picture) {
   std::scoped_lock hold(m_destinationLock);
   if (!m_isEnabled || !m_hasSource || !m_destination || !m_destination->takesExternalFrames()) return;
-  PictureSize sent = m_destination->sentSize();
+  m_lastRotation = picture.rotation;  // this comes first, for it counts for this picture already
+  const PictureSize sent = m_destination->sentSize();
   if (!sent.IsSet()) return pipelineTrace(kTraceError, "Invalid encoder size!");
-  // A broadcast's picture is turned only on its way to the encoder. If it will have the sent shape then, it
-  // is cut for that. If it has the shape now and will lose it, it is cut again after the turn, to its middle.
-  const bool isTurned = VoctaRTC::IsLiveBroadcasting() && picture.rotation / 90 % 2 != 0;
-  const bool isLying = picture.usable.width > picture.usable.height;
-  if (isTurned && isLying != (sent.width > sent.height)) std::swap(sent.width, sent.height);
-
-  const PictureSize taken = fitAspect(picture.usable, sent.Aspect());
+  picture.takeMiddle(sent.Aspect());
   const bool isSplit = picture.format == VideoSource::kImc2;
-  if ((isSplit ? picture.copySplitChroma(taken, m_frame) : picture.convert(taken, m_frame)) != 0) return;
+  if ((isSplit ? picture.copySplitChroma(m_frame) : picture.convert(m_frame)) != 0) return;
   m_frame.set_render_time_ms(toEngineClock(picture.timeMs));
-  // This comes first, for it counts for this picture already.
-  m_lastRotation = picture.rotation;
   m_destination->deliverExternalFrame(m_frame);
 }
 

@@ -18,7 +18,7 @@ class PipelineManager {
    public:
     // Whether the source is what runs.
     virtual bool takesExternalFrames() = 0;
-    // The size that is sent. It isn't set without a send codec.
+    // The size that is sent, as it is before the last picture's turn. It isn't set without a send codec.
     virtual PictureSize sentSize() = 0;
     virtual void deliverExternalFrame(VoctaRTC::I420VideoFrame& frame) = 0;
 
@@ -41,7 +41,7 @@ class PipelineManager {
 
  private:
   struct Picture;
-  void deliver(const Picture& picture);
+  void deliver(Picture picture);
   int64_t toEngineClock(int64_t timeMs);
 
   std::atomic<bool> m_isEnabled = true;

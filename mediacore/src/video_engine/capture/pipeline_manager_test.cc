@@ -5,7 +5,6 @@
 #include <climits>
 #include <optional>
 
-#include "common_video/video_mode.h"
 #include "system_wrappers/tick_time.h"
 #include "testing/pictures/patterns.h"
 #include "testing/pictures/video_frames.h"
@@ -50,17 +49,18 @@ class PipelineManagerTest : public testing::Test, PipelineManager::Destination {
   std::optional<Picture> m_delivered;
 };
 
-TEST_F(PipelineManagerTest, KeepsTheRightOrLowerPartInTheCodecsShape) {
+TEST_F(PipelineManagerTest, KeepsTheMiddleInTheCodecsShape) {
   const struct {
     PictureSize source, codec;
     Margins crop;
     PictureSize taken;
     int left, top;
   } cases[] = {
-      {{1280, 720}, {640, 480}, {}, {960, 720}, 320, 0},
-      {{640, 480}, {640, 360}, {}, {640, 360}, 0, 120},
+      {{1280, 720}, {640, 480}, {}, {960, 720}, 160, 0},
+      {{640, 480}, {640, 360}, {}, {640, 360}, 0, 60},
+      {{360, 640}, {640, 360}, {}, {360, 202}, 0, 218},
       {{640, 360}, {640, 360}, {}, {640, 360}, 0, 0},
-      {{640, 480}, {240, 240}, {10, 20, 100, 60}, {400, 400}, 140, 20},
+      {{640, 480}, {240, 240}, {10, 20, 100, 60}, {400, 400}, 74, 20},
   };
   for (const auto& [size, codec, crop, taken, left, top] : cases) {
     m_codecSize = codec;
@@ -71,22 +71,9 @@ TEST_F(PipelineManagerTest, KeepsTheRightOrLowerPartInTheCodecsShape) {
     EXPECT_TRUE(std::equal(frame->plane(0), frame->plane(0) + taken.width,
                            source.plane(0) + top * size.width + left));
     EXPECT_EQ(frame->plane(2)[0], source.plane(2)[top / 2 * size.width / 2 + left / 2]);
+    const std::optional<Picture> split = deliver(source.bytes.data(), size, crop, VideoSource::kImc2);
+    EXPECT_EQ(split->plane(0)[0], frame->plane(0)[0]);
   }
-}
-
-TEST_F(PipelineManagerTest, ABroadcastsPictureThatWillStandIsntCutBefore) {
-  const Picture source = pictures::Noise(640, 360, 1);
-  const auto widthWhenTurned = [&](int rotation) {
-    return deliver(source.bytes.data(), {640, 360}, {}, VideoSource::kI420, rotation)->width;
-  };
-  m_codecSize = {360, 640};
-  EXPECT_EQ(widthWhenTurned(270), 202) << "in a call the receivers turn it";
-  VoctaRTC::gApplicationMode = VoctaRTC::kApplicationModeLive;
-  EXPECT_EQ(widthWhenTurned(270), 640);
-  EXPECT_EQ(widthWhenTurned(180), 202);
-  m_codecSize = {640, 360};
-  EXPECT_EQ(widthWhenTurned(90), 640) << "it keeps its middle when it is turned";
-  VoctaRTC::gApplicationMode = 0;
 }
 
 TEST_F(PipelineManagerTest, ConvertsEachFormat) {

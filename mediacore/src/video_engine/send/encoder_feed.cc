@@ -56,7 +56,7 @@ bool EncoderFeed::admit(I420VideoFrame& frame, std::span<const uint32_t> csrcs) 
 
 PictureSize EncoderFeed::sentSize() {
   const VideoEncoding::Sizes sizes = m_encoding.sizes();
-  return sizes.encoder.IsSet() ? sizes.target : PictureSize{};
+  return sizes.encoder.IsSet() ? m_device.beforeTurn(sizes.target) : PictureSize{};
 }
 
 int EncoderFeed::encode(const I420VideoFrame& frame) {
