@@ -229,6 +229,8 @@ void CallManager::onLinkStateChanged(int, int code) {
   if (m_stateTimer) return;
   m_stateTimer =
       m_context.engineContext().networkEngine().createTimer([this] { onStateTimer(); }, kStateMs, true);
+  // Until they hear of a third user, two on a direct path send that user nothing.
+  if (m_directLink) sendPeerState();
 }
 
 void CallManager::onLinkJoined(int linkId) {

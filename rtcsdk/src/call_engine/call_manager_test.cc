@@ -142,6 +142,7 @@ class CallManagerTest : public testing::Test {
     beginToJoin();
     manager().onLinkStateChanged(0, 0);
     context.takeEvents();
+    sent.messages.clear();
   }
   void receive(const Packet& command, uint32_t uid = kPeer) {
     PeerLinkPacket packet;

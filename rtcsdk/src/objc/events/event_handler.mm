@@ -47,6 +47,7 @@ void EngineKitEventHandler::onRejoinChannelSuccess(const char* channel, uint32_t
 
 void EngineKitEventHandler::onLeaveChannel(const RtcStats& stats) {
   deliver([&](const Delivery& delivery) {
+    delivery.kit().joined = false;  // a join that was still under way was reported after `leaveChannel:`
     delivery.toBlockOrDelegate(&KitBlocks::leaveChannelBlock, @selector(rtcEngine:didLeaveChannelWithStats:),
                                totalsOf(stats.duration ? stats : RtcStats()));
   });

@@ -148,7 +148,15 @@ TEST_F(EventHandlerTest, EverySlotReachesItsBlockOrElseTheDelegate) {
       }
     }
   }
+}
+
+// A join that was under way when the application left is reported after that.
+TEST_F(EventHandlerTest, TheLeavesReportEndsALateJoin) {
+  [m_kit leaveChannel:nil];
+  happen(m_kit, slot(&Handler::onRejoinChannelSuccess, "room", 1u, 2));
   EXPECT_TRUE(m_kit.joined);
+  happen(m_kit, slot(&Handler::onLeaveChannel, kStats));
+  EXPECT_FALSE(m_kit.joined);
 }
 
 // It tells of its start as of a join. During a call its stop is refused.

@@ -133,6 +133,16 @@ TEST_F(DirectCallTest, AThirdUserBringsTheVideoBackForGood) {
   EXPECT_EQ(way(), "relay");
 }
 
+TEST_F(DirectCallTest, AThirdUserWhoSaysNothingSeesTheOthersAtOnce) {
+  joinBoth();
+  ASSERT_EQ(way(), "direct");
+  ClockedClient& third = add(3);
+  third.speaks = third.sendsVideo = false;
+  third.join();
+  world.run(1000);
+  EXPECT_GT(third.media.video.size(), 90u);
+}
+
 TEST_F(DirectCallTest, WhoComesAfterThePeerHasLeftGetsTheVideoAtOnce) {
   joinBoth();
   bob.call().leaveChannel();

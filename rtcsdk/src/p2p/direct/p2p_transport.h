@@ -33,7 +33,7 @@ class P2pTransport : public IDirectLink, public SlotOwner {
   uint32_t transferredBytes() const override { return m_attempt.bytesSent; }
   // Always declines: speech stays on the servers' links.
   bool sendAudioPacket(const AudioLinkPacket&) { return false; }
-  // Takes every packet, but drops all that are not of the main stream.
+  // Drops all that are not of the main stream.
   bool sendVideoPacket(const VideoLinkPacket& packet) override;
   bool sendPeerMessage(const PeerLinkPacket& packet) override;
   bool sendStreamMessage(const StreamLinkPacket& packet) override;

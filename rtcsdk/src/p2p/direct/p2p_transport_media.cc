@@ -53,7 +53,7 @@ bool P2pTransport::sendVideoPacket(const VideoLinkPacket& packet) {
   } else {
     sendToConnectedPeers(videoMessage<VosVideoPacket>(packet, m_context.session()));
   }
-  return true;
+  return isPeerListening();
 }
 
 // A peer that is quiet on the path may not know us yet, and then doesn't listen to us here.
@@ -62,7 +62,7 @@ bool P2pTransport::isPeerListening() const {
   return m_attempt.lastMediaMs && steadyMs() - *m_attempt.lastMediaMs < kQuietMs;
 }
 
-// These messages make us known, so the servers get them as well until the peer speaks.
+// These messages and video make us known, so the servers get them as well until the peer speaks.
 bool P2pTransport::sendPeerMessage(const PeerLinkPacket& packet) {
   if (!checkReady()) return false;
   sendToConnectedPeers(peerMessage(packet, m_context.session()));

@@ -290,12 +290,14 @@ TEST_F(P2pTransportTest, MediaCountFromEachAddressOfThePeer) {
   for (const Actor* way : {&peer, &otherWay, &stranger}) say(*way, from<VosVideoPacket>(kPeer));
 }
 
-TEST_F(P2pTransportTest, DataStreamsStayOnTheServersUntilThePeerIsHeardHere) {
+TEST_F(P2pTransportTest, TheServersAreNeededUntilThePeerIsHeardHere) {
   connect();
   ASSERT_TRUE(path.isUsable());
   EXPECT_FALSE(path.sendStreamMessage({}));
+  EXPECT_FALSE(path.sendVideoPacket({}));
   say(peer, from<VosPeerMessage>(kPeer));
   EXPECT_TRUE(path.sendStreamMessage({}));
+  EXPECT_TRUE(path.sendVideoPacket({}));
 }
 
 TEST_F(P2pTransportTest, VideoGoesInTheFormInWhichItCameAndTheSmallStreamNowhere) {
