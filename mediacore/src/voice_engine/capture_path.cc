@@ -244,7 +244,8 @@ bool CapturePath::ExchangeWithApplication() {
   }
   // In the frame of a mono microphone, or of the external device, the application's stereo would become mono.
   CodecInst codec;
-  if (raw_audio_.channels() == 2 && shared_.coding->SendCodec(&codec) == 0 && codec.channels == 2) {
+  if (raw_audio_.mode() != kRawAudioRead && raw_audio_.channels() == 2 &&
+      shared_.coding->SendCodec(&codec) == 0 && codec.channels == 2) {
     AudioFrameOperations::MonoToStereo(&frame_);
   }
   raw_audio_.Exchange(*application, &vocta::media::IAudioFrameObserver::onCapturedAudioFrame, frame_);

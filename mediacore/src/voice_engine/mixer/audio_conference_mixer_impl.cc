@@ -96,7 +96,7 @@ int32_t AudioConferenceMixerImpl::TimeUntilNextProcess() {
 }
 
 void AudioConferenceMixerImpl::SetLimiterGain(int gain_db) {
-  const int range_db = gain_db + kLimiterTargetDbfs;
+  const int range_db = gain_db + kLimiterTargetDbfs;  // as in the gain control's fixed mode
   for (DigitalAgcState& limiter : limiters_) {
     VrtcAgc_CalculateGainTable(limiter.gain_table, range_db, kLimiterTargetDbfs, true, range_db);
   }
@@ -315,6 +315,7 @@ void AudioConferenceMixerImpl::LimitMixedAudio(AudioFrame& mix) {
   for (int i = 0; i < mix.num_channels_; ++i) {
     VrtcAgc_ProcessDigital(limiters_[i], std::span(channels[i], length), false);
   }
+  if (mix.num_channels_ == 1) limiters_[1] = limiters_[0];  // else the sides of a stereo mix would differ
   Interleave(channels, length, mix.num_channels_, mix.data_);
   Double(mix);
 }
