@@ -209,7 +209,7 @@ void LocalVideo::followTarget() {
   const VideoCaptureCapability given = camera->RequestedCapability();
   VideoCaptureCapability wanted = capabilityForTarget();
   if (wanted.width <= given.width) return;
-  wanted.maxFrameRate = given.maxFrameRate;  // less may be sent just now
+  wanted.maxFrameRate = given.maxFrameRate;  // fewer pictures may be sent for a while
   camera->Start(wanted);
 }
 

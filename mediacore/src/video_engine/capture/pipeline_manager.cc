@@ -103,7 +103,7 @@ void PipelineManager::Deliver(void* context, const void* pixels, int width, int 
 void PipelineManager::deliver(Picture picture) {
   std::scoped_lock hold(m_destinationLock);
   if (!m_isEnabled || !m_hasSource || !m_destination || !m_destination->takesExternalFrames()) return;
-  m_lastRotation = picture.rotation;  // this comes first, for it counts for this picture already
+  m_lastRotation = picture.rotation;  // this comes first: the size and the encoder go by it
   const PictureSize sent = m_destination->sentSize();
   if (!sent.IsSet()) return pipelineTrace(kTraceError, "Invalid encoder size!");
   picture.takeMiddle(sent.Aspect());

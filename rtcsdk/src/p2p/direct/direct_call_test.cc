@@ -200,8 +200,9 @@ TEST_F(DirectCallTest, TheIceServerDecidesWhetherAWayServes) {
     joinBoth();
     EXPECT_EQ(way(), expected) << rttMs;
     for (ClockedClient* client : {&ann, &bob}) {
-      client->set(R"({"rtc.client_type": 3})");
+      client->set(R"({"rtc.client_type": 3})");  // leaves without ceremony
       client->call().leaveChannel();
+      client->set(R"({"rtc.client_type": 1})");
     }
   }
 }

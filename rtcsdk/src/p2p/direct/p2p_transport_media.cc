@@ -46,14 +46,14 @@ void P2pTransport::announceSwitch(bool isDirect) {
 
 bool P2pTransport::sendVideoPacket(const VideoLinkPacket& packet) {
   // While video is off a screen may run. The links refuse it too.
-  if (!checkReady() || !m_context.parameters().video.enabled()) return false;
+  if (!checkReady() || !isPeerListening() || !m_context.parameters().video.enabled()) return false;
   if (packet.streamType != media::kLargeStream) return true;
   if (m_peerUsesStream0) {
     sendToConnectedPeers(olderVideoMessage(packet, m_context.session()));
   } else {
     sendToConnectedPeers(videoMessage<VosVideoPacket>(packet, m_context.session()));
   }
-  return isPeerListening();
+  return true;
 }
 
 // A peer that is quiet on the path may not know us yet, and then doesn't listen to us here.
@@ -62,7 +62,7 @@ bool P2pTransport::isPeerListening() const {
   return m_attempt.lastMediaMs && steadyMs() - *m_attempt.lastMediaMs < kQuietMs;
 }
 
-// These messages and video make us known, so the servers get them as well until the peer speaks.
+// These messages make us known, so the servers get them as well until the peer speaks.
 bool P2pTransport::sendPeerMessage(const PeerLinkPacket& packet) {
   if (!checkReady()) return false;
   sendToConnectedPeers(peerMessage(packet, m_context.session()));
