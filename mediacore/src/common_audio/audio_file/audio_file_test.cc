@@ -59,12 +59,16 @@ void WriteTone(AudioFileWriter& writer, int rate, int channels, int blocks) {
   }
 }
 
+void WriteWave(const std::string& path, int channels, int blocks) {
+  AudioFileWriterWave writer;
+  ASSERT_TRUE(writer.AudioFileOpen(path.c_str(), 32000, channels));
+  WriteTone(writer, 32000, channels, blocks);
+  writer.AudioFileClose();
+}
+
 TEST_F(AudioFile, WavIsReadBackAsWritten) {
   const std::string path = Path("a.wav");
-  AudioFileWriterWave writer;
-  ASSERT_TRUE(writer.AudioFileOpen(path.c_str(), 32000, 2));
-  WriteTone(writer, 32000, 2, 101);
-  writer.AudioFileClose();
+  WriteWave(path, 2, 101);
 
   AudioFileReaderMac reader;
   ASSERT_TRUE(reader.AudioFileOpen(path.c_str()));
@@ -86,10 +90,7 @@ TEST_F(AudioFile, WavIsReadBackAsWritten) {
 
 TEST_F(AudioFile, ALoopHasNoHoles) {
   const std::string path = Path("a.wav");
-  AudioFileWriterWave writer;
-  ASSERT_TRUE(writer.AudioFileOpen(path.c_str(), 32000, 2));
-  WriteTone(writer, 32000, 2, 2);
-  writer.AudioFileClose();
+  WriteWave(path, 2, 2);
 
   std::vector<int16_t> samples(640);
   for (const int length : {400, 100}) {  // a block is 320
@@ -105,10 +106,7 @@ TEST_F(AudioFile, ALoopHasNoHoles) {
 
 TEST_F(AudioFile, WavHeader) {
   const std::string path = Path("a.wav");
-  AudioFileWriterWave writer;
-  ASSERT_TRUE(writer.AudioFileOpen(path.c_str(), 32000, 1));
-  WriteTone(writer, 32000, 1, 100);
-  writer.AudioFileClose();
+  WriteWave(path, 1, 100);
 
   const auto bytes = Bytes(path);
   ASSERT_EQ(bytes.size(), 64044u);
