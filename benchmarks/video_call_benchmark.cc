@@ -55,8 +55,8 @@ void Start(LoopedVideo& video) {
 
 // Tells of each decoded frame, while it lives.
 struct DecodedFrames final : IVideoFrameObserver {
-  DecodedFrames() { ExternalVideoFrameObserver = this; }
-  ~DecodedFrames() { ExternalVideoFrameObserver = nullptr; }
+  DecodedFrames() { ExternalVideoFrameObserver.Set(this); }
+  ~DecodedFrames() { ExternalVideoFrameObserver.Set(nullptr); }
   bool deliverCapturedFrame(ExternalVideoFrame&) override { return true; }
   bool deliverRemoteFrame(uint32_t, ExternalVideoFrame&) override {
     count.release();

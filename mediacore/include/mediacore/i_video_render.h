@@ -1,6 +1,7 @@
 // For applications that draw video themselves: first give an ExternalRenderFactory to
 // registerVideoRenderFactory, then set up views, and the engine asks it for one renderer for each stream that
-// has a view. Without a factory, a view that isn't the platform's crashes.
+// has a view. Without a factory, a view that isn't the platform's crashes. Once the factory is taken out,
+// its renderers go on until their `release`, and its views get no new ones until there is a factory again.
 //
 // Without a new interface version only constants are added here, and what the engine provides: operations at
 // the end of IVideoFrame and of ExternalRenderViewListener, fields at the end of ExternalRenderContext.

@@ -47,6 +47,7 @@ extern "C" {
 // within two seconds. Null ends it at once, and the next start brings the camera back. A shared screen or
 // window goes before the source. Returns the source's context.
 void* registerVideoSource(vocta::media::VideoSource* source);
-// Null switches it off: the previous one isn't called afterwards.
+// Null switches it off: the previous one isn't called afterwards. A running call of it is waited for, so hold
+// no lock that it takes.
 void registerVideoPreProcessor(vocta::media::VideoPreProcessor callback, void* user);
 }

@@ -54,7 +54,7 @@ const char* getChatEngineVersionEx(int* build) {
 const char* getChatEngineSourceVersion() { return "4f9e49b"; }
 
 int registerAudioFrameObserver(media::IAudioFrameObserver* observer) {
-  VoctaRTC::ExternalAudioFrameObserver = observer;
+  VoctaRTC::ExternalAudioFrameObserver.Set(observer);
   return 0;
 }
 

@@ -21,7 +21,7 @@ void registerVideoPreProcessor(VideoPreProcessor callback, void* user) {
 }
 
 int registerVideoFrameObserver(IVideoFrameObserver* observer) {
-  ExternalVideoFrameObserver = observer;
+  ExternalVideoFrameObserver.Set(observer);
   return 0;
 }
 

@@ -1,14 +1,12 @@
 #pragma once
 
-#include <atomic>
-
 #include "common_video/i420_video_frame.h"
 #include "mediacore/i_video_frame_observer.h"
+#include "system_wrappers/threads/application_hook.h"
 
 namespace vocta::media {
 
-// The application's observer, or null.
-inline std::atomic<IVideoFrameObserver*> ExternalVideoFrameObserver = nullptr;
+[[clang::no_destroy]] inline VoctaRTC::ApplicationHook<IVideoFrameObserver> ExternalVideoFrameObserver;
 
 inline ExternalVideoFrame describeFrame(VoctaRTC::I420VideoFrame& frame, int rotation) {
   using enum VoctaRTC::PlaneType;

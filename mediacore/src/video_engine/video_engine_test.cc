@@ -6,6 +6,7 @@
 #include "common_rtp/byte_order.h"
 #include "common_video/video_mode.h"
 #include "modules/video_coding/codecs/h264/parser/nal_unit.h"
+#include "modules/video_render/video_render.h"
 #include "profile/device_profile.h"
 #include "testing/pictures/footage.h"
 #include "video_engine/frame_observer.h"
@@ -332,6 +333,18 @@ TEST_F(VideoEngineTest, ViewsChangeInACall) {
   EXPECT_FALSE(video()->isRemoteRendering());
 }
 
+TEST_F(VideoEngineTest, TheApplicationsViewsWaitForItsFactory) {
+  startCall();
+  ASSERT_TRUE(seesMore(7));
+  setExternalVideoRenderFactory(nullptr);
+  video()->EnableRemoteVideo(7, false);
+  video()->EnableRemoteVideo(7, true);
+  EXPECT_TRUE(wasReported(VideoStatus::kRemoteStreamNotAdded));
+  setExternalVideoRenderFactory(&ownViewRenderers());
+  video()->EnableRemoteVideo(7, true);
+  EXPECT_TRUE(seesMore(7));
+}
+
 TEST_F(VideoEngineTest, AUserCanBeHiddenBeforeComing) {
   startCall();
   video()->EnableRemoteVideo(8, false);
@@ -389,8 +402,10 @@ TEST_F(VideoEngineTest, SmallViewsAskForSmallStreams) {
 
 // While it lives, it is the application's observer.
 struct FrameObserver : IVideoFrameObserver {
-  explicit FrameObserver(bool keepsFrames) : keepsFrames(keepsFrames) { ExternalVideoFrameObserver = this; }
-  ~FrameObserver() { ExternalVideoFrameObserver = nullptr; }
+  explicit FrameObserver(bool keepsFrames) : keepsFrames(keepsFrames) {
+    ExternalVideoFrameObserver.Set(this);
+  }
+  ~FrameObserver() { ExternalVideoFrameObserver.Set(nullptr); }
   bool deliverCapturedFrame(ExternalVideoFrame&) override { return ++captured > 0; }
   bool deliverRemoteFrame(uint32_t uid, ExternalVideoFrame& frame) override {
     const uint8_t* const planes[] = {frame.yBuffer, frame.uBuffer, frame.vBuffer};

@@ -362,7 +362,7 @@ class ExternalDeviceProfile final : public AudioProfile {
 TEST(ExternalDeviceCallTest, RunsInRealTime) {
   const ExternalDeviceProfile profile;
   ToneApplication application;
-  ExternalAudioFrameObserver = &application;
+  ExternalAudioFrameObserver.Set(&application);
   AudioEngine* engine = AudioEngine::Create();
   {
     const InterfacePtr<ChEBase> base(ChEBase::GetInterface(engine));
@@ -389,7 +389,7 @@ TEST(ExternalDeviceCallTest, RunsInRealTime) {
     EXPECT_EQ(base->Terminate(), 0);
   }
   AudioEngine::Delete(engine);
-  ExternalAudioFrameObserver = nullptr;
+  ExternalAudioFrameObserver.Set(nullptr);
 }
 
 }  // namespace

@@ -234,8 +234,8 @@ void CapturePath::CheckCapture() {
 }
 
 bool CapturePath::ExchangeWithApplication() {
-  vocta::media::IAudioFrameObserver* const application = ExternalAudioFrameObserver;
-  if (application == nullptr) return true;
+  const auto application = ExternalAudioFrameObserver.Hold();
+  if (!application) return true;
   std::scoped_lock hold(raw_audio_lock_);
   if (!raw_audio_.CheckRawAudioDataFormat(frame_)) {
     shared_.AddTrace(kTraceError, "The required raw format is not supported, required samples = %d",

@@ -101,7 +101,7 @@ class CapturePathTest : public testing::Test, public ACMAudioFileCallback {
     ChooseCodec("OPUSFB");
     engine_->shared.coding->RegisterAudioFileCallback(this);
   }
-  ~CapturePathTest() override { ExternalAudioFrameObserver = nullptr; }
+  ~CapturePathTest() override { ExternalAudioFrameObserver.Set(nullptr); }
 
   void RecordedAudio(uint32_t, int32_t, const int16_t* samples, int32_t size) override {
     sent_.assign(samples, samples + size / sizeof(int16_t));
@@ -212,7 +212,7 @@ class MockApplication : public vocta::media::IAudioFrameObserver {
 
 TEST_F(CapturePathTest, TheApplicationHearsAndChangesTheSound) {
   MockApplication application;
-  ExternalAudioFrameObserver = &application;
+  ExternalAudioFrameObserver.Set(&application);
   const auto negate = [](vocta::media::IAudioFrameObserver::AudioFrame& frame) {
     EXPECT_EQ(frame.samples, 960);
     EXPECT_EQ(frame.channels, 1);
@@ -245,7 +245,7 @@ TEST_F(CapturePathTest, TheApplicationHearsAndChangesTheSound) {
 
 TEST_F(CapturePathTest, TheApplicationsStereoReachesAStereoCodec) {
   testing::NiceMock<MockApplication> application;
-  ExternalAudioFrameObserver = &application;
+  ExternalAudioFrameObserver.Set(&application);
   ON_CALL(application, onCapturedAudioFrame(_)).WillByDefault([](auto& frame) {
     for (int i = 0; i < 2 * frame.samples; ++i) frame.buffer[i] = i % 2 == 0 ? 1000 : 2000;
     return true;
@@ -270,7 +270,7 @@ TEST_F(CapturePathTest, LoudnessIsMeasuredAfterAMutedBlock) {
     bool is_external = false;
   } profile;
   testing::NiceMock<MockApplication> application;
-  ExternalAudioFrameObserver = &application;
+  ExternalAudioFrameObserver.Set(&application);
   ON_CALL(application, onCapturedAudioFrame(_)).WillByDefault([](auto& frame) {
     std::ranges::copy(Tone(440, 0), frame.buffer);
     return true;

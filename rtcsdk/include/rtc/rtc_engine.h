@@ -55,7 +55,9 @@ enum InterfaceId : int32_t {
 // Where a user's video is shown.
 struct VideoCanvas {
   // An NSView; null shows the video nowhere. An application that draws itself registers its render factory
-  // first (MediaEngineRegistrar), and then gives what it likes: without the factory, that crashes.
+  // first (MediaEngineRegistrar), and then gives what it likes: without the factory, that crashes. Such a
+  // view must live until onApiCallExecuted reports the "rtc.api.set_video_canvas" that replaced it. If none
+  // does, a remote user's must live until onLeaveChannel, and the local user's until `release`.
   void* view = nullptr;
   int32_t renderMode = 0;
   uint32_t uid = 0;         // 0 the local user
@@ -76,7 +78,8 @@ class IRtcEngine {
   // Ends the engine and its call; the engine is gone when this returns. With `sync` this first waits for the
   // event that the handler is in, but at most two seconds, since that may be waiting for this very thread.
   // After a longer event, and without `sync`, the handler has to live until its event has returned. Inside an
-  // event handler, only `release(false)` may be called.
+  // event handler, only `release(false)` may be called. Calls of the application's observers and renderers
+  // are waited for, so hold no lock that they take.
   virtual void release(bool sync) = 0;
 
   // A second call changes nothing. Returns -101 without an application id, and -21 while the process has no

@@ -42,8 +42,11 @@ struct WebAgentVideoStats {
   uint32_t counters[4] = {};
 };
 
-// Hands the application's own audio and video parts to the media engine, for all engines of the process. They
-// must live until null takes their place. Operations return -7 when the media engine lacks the entry.
+// Hands the application's own audio and video parts to the media engine, for all engines of the process. Each
+// must live until null or another one has taken its place. Registering waits for the running calls of the
+// part that goes, but a second at most: hold no lock that they take. Inside one of these calls it doesn't
+// wait: register once more from outside before you delete the part. Operations return -7 when the media
+// engine lacks the entry.
 class MediaEngineRegistrar {
  public:
   virtual void release() = 0;  // does nothing: the object belongs to the engine

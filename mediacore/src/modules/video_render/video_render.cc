@@ -1,7 +1,5 @@
 #include "modules/video_render/video_render.h"
 
-#include <atomic>
-
 #include "modules/video_render/external/video_render_external_impl.h"
 #include "modules/video_render/mac/video_render_mac_cocoa_impl.h"
 #include "modules/video_render/video_render_impl.h"
@@ -9,12 +7,16 @@
 namespace vocta::media {
 namespace {
 
-std::atomic<ExternalRenderFactory*> s_externalVideoRenderFactory = nullptr;
+[[clang::no_destroy]] VoctaRTC::ApplicationHook<ExternalRenderFactory> s_externalVideoRenderFactory;
 
 }  // namespace
 
-void setExternalVideoRenderFactory(ExternalRenderFactory* factory) { s_externalVideoRenderFactory = factory; }
-ExternalRenderFactory* getExternalVideoRenderFactory() { return s_externalVideoRenderFactory; }
+void setExternalVideoRenderFactory(ExternalRenderFactory* factory) {
+  s_externalVideoRenderFactory.Set(factory);
+}
+VoctaRTC::ApplicationHook<ExternalRenderFactory>::Held getExternalVideoRenderFactory() {
+  return s_externalVideoRenderFactory.Hold();
+}
 
 }  // namespace vocta::media
 

@@ -6,6 +6,7 @@
 #include "common_video/frame_utils.h"
 #include "mediacore/i_video_render.h"
 #include "modules/video_render/video_render_defines.h"
+#include "system_wrappers/threads/application_hook.h"
 #include "system_wrappers/threads/module.h"
 
 namespace vocta::media {
@@ -13,7 +14,7 @@ namespace vocta::media {
 // The process has one factory, which isn't owned; null takes it away. Render modules made while there is one
 // draw through it.
 void setExternalVideoRenderFactory(ExternalRenderFactory* factory);
-ExternalRenderFactory* getExternalVideoRenderFactory();
+VoctaRTC::ApplicationHook<ExternalRenderFactory>::Held getExternalVideoRenderFactory();
 
 }  // namespace vocta::media
 

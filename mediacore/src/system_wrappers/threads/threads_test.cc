@@ -3,13 +3,16 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <functional>
 #include <future>
+#include <mutex>
 #include <thread>
 #include <vector>
 
 #include "system_wrappers/logging/test_trace.h"
+#include "system_wrappers/threads/application_hook.h"
 #include "system_wrappers/threads/event_wrapper.h"
 #include "system_wrappers/threads/process_thread.h"
 #include "system_wrappers/threads/thread_wrapper.h"
@@ -208,6 +211,71 @@ TEST(ProcessThreadTest, BusyModuleLetsOthersIn) {
   for (int tries = 10; tries > 0 && !is_fair; --tries) is_fair = lets_others_in();
   EXPECT_TRUE(is_fair);
   thread->DeRegisterModule(&busy);
+}
+
+struct Observer {
+  void Call() {
+    ++running;
+    ++calls;
+    std::this_thread::yield();
+    --running;
+  }
+  std::atomic<int> calls = 0, running = 0;
+};
+
+TEST(ApplicationHookTest, AnObjectThatWasTakenOutMayBeDeleted) {
+  std::array<Observer, 100> observers;
+  ApplicationHook<Observer> hook;
+  std::atomic<bool> ended = false;
+  std::vector<std::future<void>> callers;
+  for (int i = 0; i < 3; ++i) {
+    callers.push_back(std::async(std::launch::async, [&] {
+      while (!ended) {
+        if (const auto held = hook.Hold()) held->Call();
+      }
+    }));
+  }
+  for (size_t i = 0; i < observers.size(); ++i) {
+    Observer& observer = observers[i];
+    hook.Set(&observer);
+    while (observer.calls < 10) std::this_thread::yield();
+    if (i % 2 == 0) {  // it takes itself out before
+      const auto own_call = hook.Hold();
+      hook.Set(nullptr);
+    }
+    const int64_t waited_ms = Elapsed([&] { hook.Set(nullptr); });
+    // On a machine that stood still, the calls may have had no chance to return in time.
+    if (waited_ms < 1000) EXPECT_EQ(observer.running, 0);
+  }
+  ended = true;
+}
+
+TEST(ApplicationHookTest, ACallThatWantsTheCallersLockIsWaitedForBriefly) {
+  ApplicationHook<Observer> hook;
+  Observer observer;
+  hook.Set(&observer);
+  std::mutex lock;
+  std::unique_lock application(lock);
+  const auto call = std::async(std::launch::async, [&] {
+    const auto held = hook.Hold();
+    held->Call();
+    std::scoped_lock hold(lock);
+  });
+  while (observer.calls == 0) SleepMs(1);
+  hook.Set(nullptr);
+  application.unlock();
+}
+
+TEST(ApplicationHookTest, AnObjectTakesItselfOutAtOnce) {
+  ApplicationHook<Observer> hook;
+  Observer observer;
+  int64_t shortest = 1000;
+  for (int tries = 0; tries < 5; ++tries) {  // a busy machine may take its time too
+    hook.Set(&observer);
+    const auto held = hook.Hold();
+    shortest = std::min(shortest, Elapsed([&] { hook.Set(nullptr); }));
+  }
+  EXPECT_LT(shortest, 1000);
 }
 
 }  // namespace

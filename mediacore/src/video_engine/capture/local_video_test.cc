@@ -32,13 +32,13 @@ class LocalVideoTest : public LoopedVideoTest, IVideoFrameObserver {
 
   LocalVideoTest() {
     simulated_camera::plugIn(m_camera);
-    ExternalVideoFrameObserver = this;
+    ExternalVideoFrameObserver.Set(this);
     m_shoot = [this] { simulated_camera::deliverFrame(m_camera.id); };
     create();
   }
   void TearDown() override {
     video()->terminate();
-    ExternalVideoFrameObserver = nullptr;
+    ExternalVideoFrameObserver.Set(nullptr);
     simulated_camera::unplugAll();
     simulated_desktop::reset();
   }

@@ -24,6 +24,9 @@ inline constexpr uint32_t kLocalUid = 0;
 
 // One reference to a view of the application, shared by all who need the view. The last one releases it.
 using ViewReference = std::shared_ptr<void>;
+// Whether the application draws the view itself. The pointer may be anything then, so it isn't retained, and
+// the reference has no count.
+inline bool isOwnView(const ViewReference& view) { return view && view.use_count() == 0; }
 
 // What is known of one user's video. Of the local user, only the views and what was rendered.
 struct Participant {

@@ -17,9 +17,8 @@ using media::pipelineTrace;
 using media::rendererTrace;
 using enum VoctaRTC::TraceLevel;
 
-// Under a render factory a view is whatever the application says, and isn't counted.
 ViewReference takeReference(void* view) {
-  if (media::getExternalVideoRenderFactory()) return {view, [](void*) {}};
+  if (media::getExternalVideoRenderFactory()) return {ViewReference(), view};
   void* held = nullptr;
   VoctaRTC::RetainOCObject(&held, view);
   return {held, [](void* object) { VoctaRTC::ReleaseOCObject(&object); }};
@@ -65,6 +64,9 @@ void ParticipantManager::BindUserView(uint32_t uid, void* view, int renderMode) 
   std::scoped_lock hold(m_lock);
   for (const auto& [other, participant] : m_participants) {
     if (participant->boundView.get() != view) continue;
+    // A view that passes from the application's factory to the platform, or back, needs a new renderer.
+    if (isOwnView(participant->boundView) != isOwnView(pending->view)) participant->currentView = nullptr;
+    participant->boundView = pending->view;
     participant->binder = std::this_thread::get_id();
     if (other == uid) return;
     UnBindUserView(other);

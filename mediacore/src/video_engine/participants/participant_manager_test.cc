@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "modules/video_render/video_render.h"
 #include "platform/simulated_views.h"
 #include "video_engine/participants/user_params.h"
 
@@ -38,6 +39,18 @@ TEST_F(ParticipantManagerTest, AViewHasOneUserAndOneReference) {
   EXPECT_EQ(references(m_first), 0);
   m_manager.BindUserView(4, nullptr, 0);
   EXPECT_EQ(references(m_second), 0);
+}
+
+TEST_F(ParticipantManagerTest, AViewIsHeldOnceThePlatformDrawsIt) {
+  struct : media::ExternalRenderFactory {
+    media::ExternalVideoRenderer* createRenderer(media::ExternalRenderContext*) override { return nullptr; }
+  } factory;
+  media::setExternalVideoRenderFactory(&factory);
+  bind(3, m_first);
+  EXPECT_EQ(references(m_first), 0);
+  media::setExternalVideoRenderFactory(nullptr);
+  bind(3, m_first);
+  EXPECT_EQ(references(m_first), 1);
 }
 
 TEST_F(ParticipantManagerTest, BindingsOutOfOrderBindNothing) {

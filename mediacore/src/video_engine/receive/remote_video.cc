@@ -304,7 +304,7 @@ void RemoteVideo::RegisterDecoderBcManager(uint32_t uid, BcManager* manager) {
 }
 
 int32_t RemoteVideo::FrameToRender(uint32_t uid, I420VideoFrame& frame) {
-  if (IVideoFrameObserver* const observer = ExternalVideoFrameObserver) {
+  if (const auto observer = ExternalVideoFrameObserver.Hold()) {
     ExternalVideoFrame described = describeFrame(frame, frame.get_rotation());
     if (!observer->deliverRemoteFrame(uid, described)) return -1;
   }

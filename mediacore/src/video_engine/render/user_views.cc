@@ -38,9 +38,10 @@ void UserViews::DecodedFrames::OnFrameWithoutCallback(StreamId uid, I420VideoFra
 std::optional<UserViews::Showing> UserViews::makeBoundViewCurrent(uint32_t uid) {
   const LockedParticipant participant = gParticipantsManager.LockParameters(uid);
   if (!participant) return std::nullopt;
-  const void* const view = participant->boundView.get();
-  return Showing{participant->boundView, participant->renderMode, participant->rotation, participant->enabled,
-                 std::exchange(participant->currentView, view) != view};
+  const ViewReference view = participant->boundView;
+  const bool isNew = std::exchange(participant->currentView, view.get()) != view.get();
+  return Showing{view, participant->renderMode, participant->rotation, participant->enabled,
+                 isNew && !isOwnView(view)};
 }
 
 ViERenderer* UserViews::startRenderer(uint32_t uid, const Showing& showing, bool mirrored,
@@ -52,9 +53,9 @@ ViERenderer* UserViews::startRenderer(uint32_t uid, const Showing& showing, bool
     if (status != failures.notAdded) removeRenderer(uid);
     return nullptr;
   };
-  ViERenderer* const added =
-      m_renderers.AddRenderStream(&m_events, streamOf(uid), showing.view.get(), 0,
-                                  mirrored ? kMirroredView : kWholeView, showing.renderMode);
+  ViERenderer* const added = m_renderers.AddRenderStream(
+      &m_events, streamOf(uid), isOwnView(showing.view) ? kRenderExternal : kRenderDefault,
+      showing.view.get(), 0, mirrored ? kMirroredView : kWholeView, showing.renderMode);
   if (!added) return fail(failures.notAdded, "%s: Add render stream failed");
   m_views[uid] = showing.view;
 
@@ -106,7 +107,7 @@ int UserViews::startLocalRender() {
   if (isLocalRendering()) return result;
   // The view may have been somebody else's.
   const std::optional<Showing> showing = makeBoundViewCurrent(kLocalUid);
-  if (showing && showing->isNew) VideoRender::EmptyWindow(showing->view.get());
+  if (showing && showing->mustBeEmptied) VideoRender::EmptyWindow(showing->view.get());
   return result;
 }
 
@@ -204,7 +205,7 @@ int UserViews::doStartRemoteRender(uint32_t uid) {
                             videoTrace.Fail("%s: cannot find participant %u", __func__, uid));
   }
   if (!showing->enabled) {
-    if (showing->isNew) VideoRender::EmptyWindow(showing->view.get());
+    if (showing->mustBeEmptied) VideoRender::EmptyWindow(showing->view.get());
     videoTrace(kTraceInfo, "%s: participant %u not enabled", __func__, uid);
     return m_context.answer(kRemoteUserDisabled, 0);
   }

@@ -69,7 +69,7 @@ class UserViews {
     int renderMode = 0;
     int rotation = 0;
     bool enabled = false;
-    bool isNew = false;  // the view
+    bool mustBeEmptied = false;  // the view, which may show somebody else's last picture
   };
   // What the three steps of a renderer's start report when they fail.
   struct Failures {

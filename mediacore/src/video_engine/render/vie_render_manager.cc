@@ -15,14 +15,14 @@ ViERenderManager::~ViERenderManager() {
 }
 
 ViERenderer* ViERenderManager::AddRenderStream(VideoRenderListener* listener, StreamId render_id,
-                                               void* window, uint32_t z_order, const RenderRect& rect,
-                                               int render_mode) {
+                                               VideoRenderType type, void* window, uint32_t z_order,
+                                               const RenderRect& rect, int render_mode) {
   std::scoped_lock hold_add(add_lock_);
   if (ViERenderPtr(render_id)) {
     trace_(kTraceError, "Render stream already exists");
     return nullptr;
   }
-  auto module = VideoRender::CreateVideoRender(trace_.id, window, /*full_screen=*/false);
+  auto module = VideoRender::CreateVideoRender(trace_.id, window, /*full_screen=*/false, type);
   module->SetListener(listener);
   auto renderer =
       ViERenderer::CreateViERenderer(render_id, engine_id_, *module, *this, z_order, rect, render_mode);

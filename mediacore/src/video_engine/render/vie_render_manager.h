@@ -22,8 +22,8 @@ class ViERenderManager : public ViEManagerBase {
 
   // Returns null when the id is taken or the window can't be drawn into. The stream is stopped at first. The
   // other streams are served meanwhile.
-  ViERenderer* AddRenderStream(VideoRenderListener* listener, StreamId render_id, void* window,
-                               uint32_t z_order, const RenderRect& rect, int render_mode);
+  ViERenderer* AddRenderStream(VideoRenderListener* listener, StreamId render_id, VideoRenderType type,
+                               void* window, uint32_t z_order, const RenderRect& rect, int render_mode);
   // Waits for every ViERenderManagerScoped, and then, holding no lock, for the stream's thread. Always
   // returns 0.
   int32_t RemoveRenderStream(StreamId render_id);

@@ -17,7 +17,7 @@ class RenderManager : public testing::Test, ExternalRenderFactory, ExternalVideo
   ~RenderManager() override { setExternalVideoRenderFactory(nullptr); }
 
   ViERenderer* Add(StreamId id, void* window) {
-    return manager->AddRenderStream(nullptr, id, window, 0, {}, 0);
+    return manager->AddRenderStream(nullptr, id, kRenderDefault, window, 0, {}, 0);
   }
 
   int view = 0;

@@ -68,7 +68,7 @@ int EncoderFeed::encode(const I420VideoFrame& frame) {
 }
 
 bool EncoderFeed::ProcessVideoFrame(I420VideoFrame& frame) {
-  IVideoFrameObserver* const observer = ExternalVideoFrameObserver;
+  const auto observer = ExternalVideoFrameObserver.Hold();
   if (!observer) return true;
   ExternalVideoFrame described =
       describeFrame(frame, IsLiveBroadcasting() ? 0 : m_device.GetVideoSourceRotation() * 90);

@@ -334,7 +334,7 @@ int OutputMixer::PullMixedData(uint32_t samples_per_channel, uint8_t bytes_per_f
   samples_written = samples_per_channel;
   RemovePlayers([](uint32_t, const AudioPlayer& player) { return player.Expire(); });
   players_.empty() ? MixWithoutPlayers() : MixPlayers();
-  if (Observer* const observer = ExternalAudioFrameObserver) ExchangeWithObserver(*observer);
+  if (const auto observer = ExternalAudioFrameObserver.Hold()) ExchangeWithObserver(*observer);
   // The near end gets silence too: without it, the echo canceller goes on with what was played last.
   APMAnalyzeReverseStream();
 
@@ -360,7 +360,7 @@ void OutputMixer::MixWithoutPlayers() {
 void OutputMixer::MixFile(FileMixMode mode) {
   mix_without_sent_file_ = mixed_frame_;
   const bool has_file = file_.Mix(mode, mixed_frame_, near_end_);
-  const bool is_changed_later = ExternalAudioFrameObserver != nullptr && raw_audio_.mode() != kRawAudioRead;
+  const bool is_changed_later = ExternalAudioFrameObserver.Hold() && raw_audio_.mode() != kRawAudioRead;
   has_sent_file_ = has_file && file_.is_sent() && !is_changed_later;
   if (has_sent_file_) {
     gain_.ProcessAudioFrame(mix_without_sent_file_);
@@ -400,7 +400,7 @@ int OutputMixer::MixingRate() const {
 AudioFrame& OutputMixer::Pull(uint32_t uid, AudioPlayer& player, int sample_rate_hz) {
   pull_frame_.sample_rate_hz_ = sample_rate_hz;
   player.PullFrame(pull_frame_);
-  if (Observer* const observer = ExternalAudioFrameObserver) {
+  if (const auto observer = ExternalAudioFrameObserver.Hold()) {
     AudioFrame copy = pull_frame_;
     Observer::AudioFrame shown{.samples = copy.samples_per_channel_,
                                .channels = copy.num_channels_,

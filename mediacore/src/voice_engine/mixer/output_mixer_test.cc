@@ -56,7 +56,7 @@ class OutputMixerTest : public testing::Test {
 
   OutputMixerTest() { TickTime::UseFakeClock(100'000); }
   ~OutputMixerTest() override {
-    ExternalAudioFrameObserver = nullptr;
+    ExternalAudioFrameObserver.Set(nullptr);
     TickTime::UseRealClock();
     std::filesystem::remove(path);
   }
@@ -415,7 +415,7 @@ class Listener final : public vocta::media::IAudioFrameObserver {
 
 TEST_F(OutputMixerTest, TheApplicationHearsEachUserAndChangesTheMixOnly) {
   Listener listener;
-  ExternalAudioFrameObserver = &listener;
+  ExternalAudioFrameObserver.Set(&listener);
   for (const AudioMixMode mode : {kMixConference, kMixSum, kMixBinaural}) {
     mixer.SetAudioMixingMode(mode);
     listener.loudness.clear();
@@ -430,7 +430,7 @@ TEST_F(OutputMixerTest, TheApplicationHearsEachUserAndChangesTheMixOnly) {
 
 TEST_F(OutputMixerTest, ABlockThatIsTooShortLeavesTheMixUnobserved) {
   Listener listener;
-  ExternalAudioFrameObserver = &listener;
+  ExternalAudioFrameObserver.Set(&listener);
   mixer.SetFarendRawDataFormat(16000, 1, kRawAudioReadWrite);
   mixer.SetFarendRawDataInterval(100);
   EXPECT_NEAR(Loudness(Talk({1}), 1), 4000, 300);

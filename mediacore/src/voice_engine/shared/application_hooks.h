@@ -5,9 +5,9 @@
 
 #include "mediacore/i_audio_frame_observer.h"
 #include "mediacore/i_cm_file_observer.h"
+#include "system_wrappers/threads/application_hook.h"
 
-// What an application registers for the whole process. Registered objects must outlive every engine that was
-// created while they were there.
+// What an application registers for the whole process.
 
 namespace VoctaRTC {
 
@@ -16,7 +16,8 @@ struct ICMFileReleaser {
 };
 using ICMFilePtr = std::unique_ptr<ICMFile, ICMFileReleaser>;
 
-inline std::atomic<vocta::media::IAudioFrameObserver*> ExternalAudioFrameObserver = nullptr;
+[[clang::no_destroy]] inline ApplicationHook<vocta::media::IAudioFrameObserver> ExternalAudioFrameObserver;
+// Must outlive every engine that was created while it was there.
 inline std::atomic<ICMFileObserver*> codingModuleFileObserver = nullptr;
 
 }  // namespace VoctaRTC

@@ -30,7 +30,7 @@ int32_t VideoRenderExternalImpl::ChangeWindow(void* window) {
 VideoRenderCallback* VideoRenderExternalImpl::AddIncomingRenderStream(StreamId stream_id, uint32_t z_order,
                                                                       const RenderRect& rect,
                                                                       int render_mode) {
-  vocta::media::ExternalRenderFactory* const factory = vocta::media::getExternalVideoRenderFactory();
+  const auto factory = vocta::media::getExternalVideoRenderFactory();
   void* const window = window_;
   if (!factory || !window) {
     LogError(factory ? "window of External video renderer is not specified"
