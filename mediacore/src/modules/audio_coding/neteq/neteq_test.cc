@@ -233,6 +233,27 @@ TEST(NetEqTest, FirstWordAfterSilenceIsHeldBackForTheNetwork) {
   EXPECT_EQ(Concealed(Since(heard, 100)), 0);
 }
 
+TEST(NetEqTest, FirstWordIsNotLateAfterStopsInTheSilence) {
+  for (const int speech_ms : {0, 1000}) {  // before the silence
+    EmulatedCall call(EmulatedCall::kL16, Speech(), [](int packet) { return packet % 5 == 0 ? 75 : 40; });
+    call.neteq().SetMinimumDelay(250);
+    Blocks heard;
+    call.Run(speech_ms, &heard);
+    call.set_silent(true);
+    for (int i = 0; i < 30; ++i) {
+      call.StandStill(250);
+      call.Run(750, &heard);
+    }
+    call.set_silent(false);
+    heard.clear();
+    call.Run(1000, &heard);
+    EXPECT_EQ(Concealed(heard), 0) << speech_ms;
+    const auto word = std::ranges::find(heard, kOutputNormal, &Block::type);
+    ASSERT_NE(word, heard.end()) << speech_ms;
+    EXPECT_LT(word->delay_ms, 250 + 500) << speech_ms;
+  }
+}
+
 // Each codec of the table, from its encoder to the ear.
 TEST(NetEqTest, EveryCodecIsHeard) {
   using acm2::ACMCodecDB;

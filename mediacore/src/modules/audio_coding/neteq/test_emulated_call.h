@@ -59,6 +59,14 @@ class EmulatedCall {
     }
   }
 
+  // The listener's computer stands still, and finds afterwards what has come meanwhile.
+  void StandStill(int ms) {
+    for (const int64_t end = clock_.now + ms; clock_.now < end;) {
+      clock_.now += 10;
+      Send();
+    }
+  }
+
   NetEq& neteq() { return *neteq_; }
   int64_t now() const { return clock_.now; }
   void set_network(Network network) { network_ = std::move(network); }

@@ -17,6 +17,7 @@ constexpr int kMinTimeScaleInterval = 6;  // output blocks
 constexpr int kReinitAfterExpands = 100;
 constexpr int kMaxWaitForPacket = 10;  // expands
 constexpr int kMaxWaitForOwnCodec = 42;
+constexpr int kMaxExtraNoise = 40;  // output blocks: on most networks the delay swings by less
 
 }  // namespace
 
@@ -142,10 +143,24 @@ Operations DecisionLogicNormal::NoPacket(bool play_dtmf) const {
   return play_dtmf ? kOperationDtmf : kOperationExpand;
 }
 
-// Comfort noise that isn't due yet is waited for, not jumped to.
-Operations DecisionLogicNormal::CngOperation(const Situation& situation) const {
+// Comfort noise that isn't due yet is waited for, not jumped to, unless too much of it waits.
+Operations DecisionLogicNormal::CngOperation(const Situation& situation) {
+  const bool goes_on = situation.last_mode == kModeComfortNoise;
+  if (goes_on && ShortenNoise(situation)) return kOperationComfortNoiseNoPacket;
   if (PlayedPast(situation) >= 0) return kOperationComfortNoise;
-  return situation.last_mode == kModeComfortNoise ? kOperationComfortNoiseNoPacket : kOperationExpand;
+  return goes_on ? kOperationComfortNoiseNoPacket : kOperationExpand;
+}
+
+// Each time the listener's computer stands still, more noise waits, and delays the next word. What is too
+// much is left out. Returns whether there was any.
+bool DecisionLogicNormal::ShortenNoise(Situation situation) {
+  situation.next_packet = packet_buffer_.LastPacket();
+  if (!decoders_.IsComfortNoise(situation.next_packet->payload_type)) return false;
+  const int64_t excess =
+      -int64_t{PlayedPast(situation)} - OptimalSamples() - kMaxExtraNoise * output_size_samples_;
+  if (excess <= 0) return false;
+  AddGeneratedNoise(static_cast<int32_t>(excess));
+  return true;
 }
 
 Operations DecisionLogicNormal::ExpectedPacketAvailable(const Situation& situation) const {
@@ -176,7 +191,7 @@ Operations DecisionLogicNormal::FuturePacketAvailable(const Situation& situation
 
 Operations DecisionLogicNormal::DuringComfortNoise(const Situation& situation, int buffered_samples) {
   const int64_t played_past = PlayedPast(situation);
-  const int64_t optimal = (int64_t{delay_manager_.TargetLevel()} * packet_length_samples_) >> 8;
+  const int64_t optimal = OptimalSamples();
   if (played_past >= 0 || buffered_samples > 4 * optimal) return kOperationNormal;
 
   if (dtx2_buffer_mode_ != kDtx2Unset) {
@@ -186,6 +201,10 @@ Operations DecisionLogicNormal::DuringComfortNoise(const Situation& situation, i
   }
   return situation.last_mode == kModeComfortNoise ? kOperationComfortNoiseNoPacket
                                                   : kOperationCodecComfortNoise;
+}
+
+int64_t DecisionLogicNormal::OptimalSamples() const {
+  return (int64_t{delay_manager_.TargetLevel()} * packet_length_samples_) >> 8;
 }
 
 bool DecisionLogicNormal::KeepWaiting(uint32_t leap) const {

@@ -121,10 +121,12 @@ class DecisionLogicNormal : public DecisionLogic {
  private:
   Operations GetDecisionSpecialized(const Situation& situation, bool* reset_decoder) override;
   Operations NoPacket(bool play_dtmf) const;
-  Operations CngOperation(const Situation& situation) const;
+  Operations CngOperation(const Situation& situation);
+  bool ShortenNoise(Situation situation);
   Operations ExpectedPacketAvailable(const Situation& situation) const;
   Operations FuturePacketAvailable(const Situation& situation);
   Operations DuringComfortNoise(const Situation& situation, int buffered_samples);
+  int64_t OptimalSamples() const;
 
   // Whether the packet, which starts `leap` samples later than expected, is still waited for.
   bool KeepWaiting(uint32_t leap) const;
