@@ -195,12 +195,13 @@ TEST_F(CallTest, ReportsTheOwnVolume) {
   EXPECT_EQ(reports.own_volumes.back(), 249);
 
   speaker_->base.setMuteStatus(true);
+  EXPECT_EQ(reports.own_volumes.back(), 0);  // at once, since the capture may end now
   Talk(40);
-  EXPECT_EQ(reports.own_volumes.size(), 5u);
+  EXPECT_EQ(reports.own_volumes.size(), 6u);
   speaker_->base.setMuteStatus(false);
   speaker_->base.SetVolumeReportEnable(5, 0);
   Talk(40);
-  EXPECT_EQ(reports.own_volumes.size(), 5u);
+  EXPECT_EQ(reports.own_volumes.size(), 6u);
   speaker_->base.deRegisterJitterStatisticsCallBack();
 }
 

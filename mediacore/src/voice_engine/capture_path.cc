@@ -102,11 +102,24 @@ void CapturePath::MeasureVolume() {
   smoothed_level_ = SmoothVolume(smoothed_level_, level_.Level());
   ++report_count_;
   const int interval = report_interval_;
-  if (muted_ || interval <= 0 || report_count_ % interval != 0) return;
+  if (interval <= 0 || report_count_ % interval != 0) return;
+  std::scoped_lock hold(volume_lock_);
+  if (!muted_) ReportVolume(smoothed_level_);
+}
+
+void CapturePath::SetMuted(bool muted) {
+  std::scoped_lock hold(volume_lock_);
+  muted_ = muted;
+  // The capture may end now, and the application would show the last volume for good.
+  if (muted && reported_volume_ > 0 && report_interval_ > 0) ReportVolume(0);
+}
+
+void CapturePath::ReportVolume(int volume) {
+  reported_volume_ = volume;
   if (auto neteq = shared_.neteq.Hold()) {
-    const ChENetEQ::SpeakerVolume local{.uid = 0, .volume = smoothed_level_};
-    neteq->GetSpeakersReport({&local, 1}, smoothed_level_);
-    shared_.AddTrace(kTraceDebugInfo, "Reporting near end speaker volume : %d", smoothed_level_);
+    const ChENetEQ::SpeakerVolume local{.uid = 0, .volume = volume};
+    neteq->GetSpeakersReport({&local, 1}, volume);
+    shared_.AddTrace(kTraceDebugInfo, "Reporting near end speaker volume : %d", volume);
   }
 }
 

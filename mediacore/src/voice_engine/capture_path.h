@@ -62,11 +62,12 @@ class CapturePath {
 
   // The interval is in blocks; -1 is off.
   void SetVolumeReportInterval(int blocks) { report_interval_ = blocks; }
-  void SetMuted(bool muted) { muted_ = muted; }
+  void SetMuted(bool muted);
   void ClearLevel() { level_.Clear(); }
 
  private:
   void MeasureVolume();
+  void ReportVolume(int volume);
   void TakeBlock(const CapturedBlock& block);
   bool ConvertToCodec();
   uint32_t ProcessNearEnd(const CapturedBlock& block);
@@ -91,10 +92,12 @@ class CapturePath {
   AudioLevel level_;
   int smoothed_level_ = 0;
   std::atomic<int> report_interval_ = -1;
-  std::atomic<bool> muted_ = false;
   int report_count_ = 0;
   uint32_t send_timestamp_ = 0;
 
+  CriticalSection volume_lock_;
+  int reported_volume_ = 0;
+  bool muted_ = false;
   CriticalSection file_lock_;
   std::unique_ptr<LoopingFile> file_;
   CriticalSection raw_audio_lock_;

@@ -125,7 +125,7 @@ class ChEBase {
   virtual int SetExternalJitterInfo(uint32_t uid, int delay_ms, bool flagged) = 0;
   virtual int SetDtxMode(DtxModes mode) = 0;
 
-  // A muted user's own volume isn't reported.
+  // A muted user's own volume is reported once more, as 0.
   virtual int setMuteStatus(bool mute) = 0;
   // Silences the loudspeaker; recordings keep the sound.
   virtual int SetMuteOutput(bool mute) = 0;

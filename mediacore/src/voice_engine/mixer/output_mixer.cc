@@ -454,10 +454,15 @@ void OutputMixer::ReportSpeakers() {
   const int64_t now_ms = TickTime::Milliseconds();
   const bool is_due = speakers_interval_.Passes();
   for (const auto& speaker : mix.speakers) {
-    if (is_due || last_heard_ms_.contains(speaker.uid)) last_heard_ms_[speaker.uid] = now_ms;
+    const bool is_heard = speaker.volume > 0;
+    if (is_heard && (is_due || last_heard_ms_.contains(speaker.uid))) last_heard_ms_[speaker.uid] = now_ms;
   }
   if (!is_due) return;
   SpeakersReport report = mix;
+  // Whoever makes a short pause is left out, even if the mixer still lists them.
+  std::erase_if(report.speakers, [&](const auto& speaker) {
+    return speaker.volume == 0 && last_heard_ms_.contains(speaker.uid);
+  });
   // Whoever has fallen silent is told once more, or the application would show the last volume for good.
   std::erase_if(last_heard_ms_, [&](const auto& last) {
     const auto& [uid, heard_ms] = last;

@@ -247,7 +247,7 @@ TEST_F(OutputMixerTest, ReportsOnceThatSomebodyHasFallenSilent) {
     mixer.SetVolumeReportEnable(interval_ms, 10);
     for (int word = 0; word < 6; ++word) {
       Talk({2, 3}, 50);
-      Talk({3}, 50);
+      Talk({3}, 67);  // so that the reports meet each word at another place
     }
     Talk({3}, 300);
     EXPECT_THAT(neteq.volumes[2], testing::Contains(0).Times(1)) << interval_ms;
