@@ -154,6 +154,20 @@ TEST_F(DirectCallTest, WhoComesAfterThePeerHasLeftGetsTheVideoAtOnce) {
   EXPECT_GT(next.media.video.size(), 45u);
 }
 
+TEST_F(DirectCallTest, WhoComesBackSeesAtOnceThePeerWhoSaysNothing) {
+  joinBoth();
+  ASSERT_EQ(way(), "direct");
+  bob.call().leaveChannel();
+  ann.speaks = ann.sendsVideo = bob.speaks = bob.sendsVideo = false;
+  world.run(2500);
+  bob.join();
+  world.run(1000);
+  bob.media = {};
+  ann.sendsVideo = bob.speaks = bob.sendsVideo = true;
+  world.run(1000);
+  EXPECT_GT(bob.media.video.size(), 45u);
+}
+
 TEST_F(DirectCallTest, ABlockedPathIsGivenUpAfterThirtySeconds) {
   world.ice.setNat(Nat::kBlocked);
   joinBoth();

@@ -142,6 +142,7 @@ PeerEntry* P2pTransport::connectPeer(const IcePeerInfo& peer, const SocketAddres
     reportStunResult(kStunReached, probed->second);
     probed->second.setReachedAddress(address);
     connected[peer.uid] = std::move(probed->second);
+    m_attempt.lastMediaMs.reset();  // it came from whoever was there before
     m_attempt.connecting.erase(probed);
     log(kLogPeer, "[ch%d] '%s' '%s' %u connected to peer '%s' %u address %s", m_linkId,
         maskResource(m_attempt.resource).c_str(), m_attempt.peerId.c_str(), m_context.session().uid,
