@@ -14,7 +14,12 @@ namespace vocta::rtc {
 namespace {
 
 struct DnsBaseDeleter {
-  void operator()(evdns_base* base) const { evdns_base_free(base, /*fail_requests=*/0); }
+  void operator()(evdns_base* base) const {
+    // Else the library closes its sockets while the loop still has them, and another thread may get their
+    // numbers.
+    evdns_base_clear_nameservers_and_suspend(base);
+    evdns_base_free(base, /*fail_requests=*/0);
+  }
 };
 
 int toAddressError(int result) {
