@@ -11,6 +11,10 @@
 
 namespace VoctaRTC {
 
+// Applications may compile with all warnings.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter"
+
 // Gets 10 ms of sound at a time: 16-bit PCM, channels interleaved. Mono at 16 kHz is 320 bytes. The rate
 // changes during a call, and a live broadcast may be stereo: IAudioFrameObserver::onRemoteUserAudioFrame,
 // which gets the same sound of a remote user right afterwards, is told both.
@@ -31,7 +35,7 @@ class ACMAudioFileCallback {
 class VCMVideoFileCallback {
  public:
   // What a remote user shows. `timestamp` is the time of arrival at 90 kHz. `frameNumber` counts the sender's
-  // pictures, but is 0 for VP8.
+  // pictures, but is 0 for VP8. In a communication call a picture comes 0.1 to 0.5 s before its sound.
   virtual void OnReceivedVideoFrame(uint32_t timestamp, uint8_t payloadType, const uint8_t* data,
                                     uint32_t bytes, uint32_t frameNumber) {}
   // What the local user shows, without the small stream.
@@ -83,6 +87,8 @@ class ICMFileObserver {
  protected:
   ~ICMFileObserver() = default;
 };
+
+#pragma GCC diagnostic pop
 
 }  // namespace VoctaRTC
 

@@ -153,7 +153,8 @@ NS_ASSUME_NONNULL_BEGIN
 @interface VoctaRtcEngineKit (Channel)
 
 // The name has 1 to 64 letters, digits, spaces or characters of !#$%&()+,-:;<=.>?@[]^_`{|}~ (else -102).
-// Without a key the application id is the key. With uid 0 a server chooses one.
+// Without a key the application id is the key. With uid 0 a server chooses one; two users of one uid cut each
+// other off.
 - (int)joinChannelByKey:(nullable NSString*)key
             channelName:(NSString*)channelName
                    info:(nullable NSString*)info
@@ -163,7 +164,8 @@ NS_ASSUME_NONNULL_BEGIN
 - (int)leaveChannel:(nullable VoctaRtcStatsBlock)leaveChannelBlock;
 // To be called after rtcEngineRequestChannelKey:.
 - (int)renewChannelKey:(NSString*)key;
-// To be set before the call: 0 lets everybody speak, 1 is a live broadcast.
+// To be set before the call, and the same for all in the channel: 0 lets everybody speak, 1 is a live
+// broadcast.
 - (int)setChannelProfile:(NSInteger)profile;
 // Sets the role in a live broadcast: 1 is a broadcaster, 2 the audience, as everybody begins. With a key the
 // servers decide.

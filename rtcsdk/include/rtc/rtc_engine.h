@@ -96,14 +96,14 @@ class IRtcEngine {
 
   // Leads to onJoinChannelSuccess. The name has 1 to 64 letters, digits, spaces or characters of
   // !#$%&()+,-:;<=.>?@[]^_`{|}~ (else -102). Without a key the application id is the key. `info` may be null.
-  // With uid 0 a server chooses one.
+  // With uid 0 a server chooses one; two users of one uid cut each other off.
   virtual int joinChannel(const char* channelKey, const char* channelName, const char* info,
                           uint32_t uid) = 0;
   // Leads to onLeaveChannel, up to half a second later: the others are told first.
   virtual int leaveChannel() = 0;
   // To be called after onRequestChannelKey.
   virtual int renewChannelKey(const char* channelKey) = 0;
-  // `profile` is a ChannelProfile. It has to be set before the call.
+  // `profile` is a ChannelProfile. It has to be set before the call, and be the same for all in the channel.
   virtual int setChannelProfile(int32_t profile) = 0;
   // `role` is a ClientRole. Everybody begins as audience, and only listens. With a permission key the servers
   // decide.

@@ -57,7 +57,7 @@ class ChEBase {
   // The code of the last failure; success doesn't clear it.
   virtual int LastError() = 0;
 
-  // Mode 0 holds both directions, 1 sending, 2 playing.
+  // Only keeps flags for GetOnHoldStatus: mode 0 sets both, 1 that of sending, 2 that of playing.
   virtual int SetOnHoldStatus(bool enable, int mode) = 0;
   virtual int GetOnHoldStatus(bool& enabled, int& mode) = 0;
 
