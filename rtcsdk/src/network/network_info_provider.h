@@ -30,7 +30,6 @@ class NetworkInfoProvider {
 
   // Calls back on the loop's thread with each new description.
   bool startNotifications(ChangeCallback onChange);
-  void stopNotifications() { m_reachability.stopNotifier(); }
 
  private:
   void onSystemChange();

@@ -224,16 +224,6 @@ void ViEPacker::OnReceivedIntraFrameRequest(uint32_t ssrc) {
   coding_.IntraFrameRequest(index);
 }
 
-void ViEPacker::OnReceivedSLI(uint32_t, uint8_t picture_id) {
-  std::scoped_lock hold(data_lock_);
-  sli_picture_id_ = picture_id;
-}
-
-void ViEPacker::OnReceivedRPSI(uint32_t, uint64_t picture_id) {
-  std::scoped_lock hold(data_lock_);
-  rpsi_picture_id_ = picture_id;
-}
-
 void ViEPacker::OnLocalSsrcChanged(uint32_t old_ssrc, uint32_t new_ssrc) {
   std::scoped_lock hold(data_lock_);
   if (const auto stream = streams_.extract(old_ssrc)) streams_[new_ssrc] = stream.mapped();

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -72,8 +71,8 @@ class ViEPacker final : public RtcpIntraFrameObserver, public VCMProtectionCallb
   void DelayChanged(int id, int camera_delay_ms);
 
   void OnReceivedIntraFrameRequest(uint32_t ssrc) override;
-  void OnReceivedSLI(uint32_t ssrc, uint8_t picture_id) override;
-  void OnReceivedRPSI(uint32_t ssrc, uint64_t picture_id) override;
+  void OnReceivedSLI(uint32_t, uint8_t) override {}
+  void OnReceivedRPSI(uint32_t, uint64_t) override {}
   void OnLocalSsrcChanged(uint32_t old_ssrc, uint32_t new_ssrc) override;
   int32_t ProtectionRequest(const FecProtectionParams* delta_params, const FecProtectionParams* key_params,
                             uint32_t* sent_video_bps, uint32_t* sent_nack_bps,
@@ -128,8 +127,6 @@ class ViEPacker final : public RtcpIntraFrameObserver, public VCMProtectionCallb
 
   std::mutex data_lock_;
   std::map<uint32_t, Stream> streams_;  // by SSRC
-  std::optional<uint8_t> sli_picture_id_;
-  std::optional<uint64_t> rpsi_picture_id_;
 };
 
 }  // namespace VoctaRTC

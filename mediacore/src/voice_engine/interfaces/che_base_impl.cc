@@ -90,16 +90,12 @@ int ChEBaseImpl::deRegisterJitterStatisticsCallBack() {
 
 int ChEBaseImpl::StartReceive() {
   shared_.AddTrace(kTraceApiCall, "StartReceive");
-  if (!shared_.RequireInit("StartReceive()")) return -1;
-  receiving_ = true;
-  return 0;
+  return shared_.RequireInit("StartReceive()") ? 0 : -1;
 }
 
 int ChEBaseImpl::StopReceive() {
   shared_.AddTrace(kTraceApiCall, "StopListen");
-  if (!shared_.RequireInit("StopReceive()")) return -1;
-  receiving_ = false;
-  return 0;
+  return shared_.RequireInit("StopReceive()") ? 0 : -1;
 }
 
 int ChEBaseImpl::StartPlayout() {
@@ -397,11 +393,6 @@ bool ChEBaseImpl::CheckRawDataInterval(int samples) const {
   if (samples >= kMinRawSamples && samples <= RawAudioHandler::kMaxRequiredSamples) return true;
   shared_.AddTrace(kTraceError, "Vocta Engine does NOT support raw report interval = %d", samples);
   return false;
-}
-
-int32_t ChEBaseImpl::InFrameType(VrtcACMEncodingType type) {
-  was_last_frame_speech_ = type == kEncodingActive;
-  return 0;
 }
 
 int32_t ChEBaseImpl::SendPacket(int32_t channel, std::span<const uint8_t> packet, const PacketPlace& place) {

@@ -123,7 +123,7 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>,
   void OnWarningIsReported(EventCode warning) override;
   void OnDeviceChange() override {}
 
-  int32_t InFrameType(VrtcACMEncodingType type) override;
+  int32_t InFrameType(VrtcACMEncodingType) override { return 0; }
 
   // Hands RTP on to the external transport; returns -1 without one.
   int32_t SendPacket(int32_t channel, std::span<const uint8_t> packet, const PacketPlace& place) override;
@@ -165,8 +165,6 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>,
 
   std::atomic<bool> playing_ = false;
   std::atomic<bool> sending_ = false;
-  std::atomic<bool> receiving_ = false;
-  std::atomic<bool> was_last_frame_speech_ = false;
   std::atomic<bool> mute_output_ = false;
   bool hold_send_ = false;
   bool hold_play_ = false;

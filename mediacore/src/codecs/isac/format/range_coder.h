@@ -14,9 +14,8 @@ struct IsacBitStream {
   // A reader of the first 600 of these bytes. What is missing reads as 0.
   explicit IsacBitStream(std::span<const uint8_t> received);
 
-  // The position in 16-bit words, and whether the next byte written begins one.
+  // The position in 16-bit words.
   int word_index() const { return position / 2; }
-  bool half_word_flag() const { return position % 2 == 0; }
 
   std::array<uint8_t, isac::kMaxPayloadBytes> buffer = {};
   uint32_t rangeWidth = 0xFFFFFFFF;

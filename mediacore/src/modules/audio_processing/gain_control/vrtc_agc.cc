@@ -131,13 +131,7 @@ int VrtcAgc_ProcessAnalog(Stream& stream, bool has_echo, int& level, bool& is_sa
 }  // namespace
 
 struct AnalogAgcState {
-  int Fail(AgcError error) {
-    last_error = error;
-    return -1;
-  }
-
   std::optional<Stream> stream;
-  int last_error = 0;
 };
 
 static Stream* StreamOf(AnalogAgcState* agc) {
@@ -166,36 +160,32 @@ int VrtcAgc_Init(AnalogAgcState* agc, int min_level, int max_level, int mode, in
   }
   if (min_level < 0 || min_level >= max_level || max_level >= 1 << 26) return -1;
   agc->stream.emplace(min_level, max_level, mode, CoreSampleRate(sample_rate_hz));
-  return VrtcAgc_set_config(agc, {}) == 0 ? 0 : agc->Fail(kAgcUnspecified);
+  return VrtcAgc_set_config(agc, {});
 }
 
 int VrtcAgc_set_config(AnalogAgcState* agc, AgcConfiguration config) {
-  if (agc == nullptr) return -1;
-  if (!agc->stream) return agc->Fail(kAgcNotInitialized);
-  if (config.limiter_on > 1 || config.target_level_dbfs < 0 || config.target_level_dbfs > 31) {
-    return agc->Fail(kAgcBadParameter);
+  Stream* const stream = StreamOf(agc);
+  if (stream == nullptr || config.limiter_on > 1 || config.target_level_dbfs < 0 ||
+      config.target_level_dbfs > 31) {
+    return -1;
   }
-  Stream& stream = *agc->stream;
   const int gain_db =
-      config.compression_gain_db + (stream.mode == kAgcFixedDigital ? config.target_level_dbfs : 0);
-  const int analog_target = VrtcAgc_UpdateAgcThresholds(stream, gain_db);
-  if (VrtcAgc_CalculateGainTable(stream.digital.gain_table, gain_db, config.target_level_dbfs,
+      config.compression_gain_db + (stream->mode == kAgcFixedDigital ? config.target_level_dbfs : 0);
+  const int analog_target = VrtcAgc_UpdateAgcThresholds(*stream, gain_db);
+  if (VrtcAgc_CalculateGainTable(stream->digital.gain_table, gain_db, config.target_level_dbfs,
                                  config.limiter_on != 0, analog_target) != 0) {
     return -1;
   }
-  stream.config = config;
+  stream->config = config;
   return 0;
 }
 
 int VrtcAgc_get_config(AnalogAgcState* agc, AgcConfiguration* config) {
-  if (agc == nullptr) return -1;
-  if (config == nullptr) return agc->Fail(kAgcNullPointer);
-  if (!agc->stream) return agc->Fail(kAgcNotInitialized);
-  *config = agc->stream->config;
+  const Stream* const stream = StreamOf(agc);
+  if (stream == nullptr || config == nullptr) return -1;
+  *config = stream->config;
   return 0;
 }
-
-int VrtcAgc_get_error_code(const AnalogAgcState* agc) { return agc == nullptr ? -1 : agc->last_error; }
 
 int VrtcAgc_AddFarend(AnalogAgcState* agc, const int16_t* samples, int length) {
   Stream* const stream = StreamOf(agc);

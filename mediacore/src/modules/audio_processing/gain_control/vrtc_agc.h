@@ -15,13 +15,6 @@ struct AgcConfiguration {
   uint8_t limiter_on = 1;
 };
 
-enum AgcError : int {
-  kAgcUnspecified = 18000,
-  kAgcNotInitialized = 18002,
-  kAgcNullPointer = 18003,
-  kAgcBadParameter = 18004,
-};
-
 int VrtcAgc_Create(AnalogAgcState** agc);
 int VrtcAgc_Free(AnalogAgcState* agc);
 // `mode` is one of AgcModes; in mode 2 the levels are 0 to 255 whatever is given. Sets the default
@@ -29,8 +22,6 @@ int VrtcAgc_Free(AnalogAgcState* agc);
 int VrtcAgc_Init(AnalogAgcState* agc, int min_level, int max_level, int mode, int sample_rate_hz);
 int VrtcAgc_set_config(AnalogAgcState* agc, AgcConfiguration config);
 int VrtcAgc_get_config(AnalogAgcState* agc, AgcConfiguration* config);
-// Returns the last AgcError.
-int VrtcAgc_get_error_code(const AnalogAgcState* agc);
 
 // Takes what is played, so that its echo doesn't count as speech.
 int VrtcAgc_AddFarend(AnalogAgcState* agc, const int16_t* samples, int length);
