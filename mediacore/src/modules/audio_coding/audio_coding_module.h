@@ -26,13 +26,6 @@ class AudioPacketizationCallback {
                            std::span<const uint8_t> payload, const RTPFragmentationHeader* fragmentation) = 0;
 };
 
-// Learns what the encoder made of each frame.
-class ACMVADCallback {
- public:
-  virtual ~ACMVADCallback() = default;
-  virtual int32_t InFrameType(VrtcACMEncodingType type) = 0;
-};
-
 // How playout trades delay for continuity.
 enum AudioPlayoutMode : int32_t {
   kAudioPlayoutVoice = 0,
@@ -128,7 +121,6 @@ class AudioCodingModule : public Module {
   virtual int32_t SendBitrate() const = 0;    // bit/s or -1
 
   virtual int32_t RegisterTransportCallback(AudioPacketizationCallback* callback) = 0;
-  virtual int32_t RegisterVADCallback(ACMVADCallback* callback) = 0;
 
   // Takes 10 ms at any rate up to 48 kHz, mono or stereo.
   virtual int32_t Add10MsData(const AudioFrame& frame) = 0;

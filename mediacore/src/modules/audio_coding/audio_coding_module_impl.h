@@ -36,7 +36,6 @@ class AudioCodingModuleImpl final : public AudioCodingModule {
   int32_t SendFrequency() const override;
   int32_t SendBitrate() const override;
   int32_t RegisterTransportCallback(AudioPacketizationCallback* callback) override;
-  int32_t RegisterVADCallback(ACMVADCallback* callback) override;
   int32_t Add10MsData(const AudioFrame& frame) override;
   int32_t Process() override;
   int32_t SetREDStatus(bool enable) override;
@@ -187,7 +186,6 @@ class AudioCodingModuleImpl final : public AudioCodingModule {
 
   CriticalSection callback_lock_;  // never taken together with acm_lock_
   AudioPacketizationCallback* packetization_callback_ = nullptr;
-  ACMVADCallback* vad_callback_ = nullptr;
   RTPFragmentationHeader fragmentation_;
   std::atomic<ACMAudioFileCallback*> audio_file_callback_ = nullptr;
 

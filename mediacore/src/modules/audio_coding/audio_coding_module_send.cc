@@ -25,13 +25,6 @@ int32_t AudioCodingModuleImpl::RegisterTransportCallback(AudioPacketizationCallb
   return 0;
 }
 
-int32_t AudioCodingModuleImpl::RegisterVADCallback(ACMVADCallback* callback) {
-  Trace::Add(kTraceDebug, kTraceAudioCoding, id_, "RegisterVADCallback()");
-  const std::scoped_lock lock(callback_lock_);
-  vad_callback_ = callback;
-  return 0;
-}
-
 int32_t AudioCodingModuleImpl::RegisterAudioFileCallback(ACMAudioFileCallback* callback) {
   audio_file_callback_ = callback;
   return 0;
@@ -133,10 +126,7 @@ int32_t AudioCodingModuleImpl::ProcessSingleStream() {
   }
 
   const std::scoped_lock lock(callback_lock_);
-  if (!withheld) {
-    Deliver(frame, payload, std::span(fragments).first(redundant ? fragments.size() : 0));
-    if (vad_callback_ != nullptr) vad_callback_->InFrameType(type);
-  }
+  if (!withheld) Deliver(frame, payload, std::span(fragments).first(redundant ? fragments.size() : 0));
   return static_cast<int32_t>(frame.length);
 }
 

@@ -71,8 +71,6 @@ class ViEPacker final : public RtcpIntraFrameObserver, public VCMProtectionCallb
   void DelayChanged(int id, int camera_delay_ms);
 
   void OnReceivedIntraFrameRequest(uint32_t ssrc) override;
-  void OnReceivedSLI(uint32_t, uint8_t) override {}
-  void OnReceivedRPSI(uint32_t, uint64_t) override {}
   void OnLocalSsrcChanged(uint32_t old_ssrc, uint32_t new_ssrc) override;
   int32_t ProtectionRequest(const FecProtectionParams* delta_params, const FecProtectionParams* key_params,
                             uint32_t* sent_video_bps, uint32_t* sent_nack_bps,

@@ -19,7 +19,6 @@ namespace VoctaRTC {
 class ChEBaseImpl final : public EngineInterface<ChEBase>,
                           public AudioTransport,
                           public AudioDeviceObserver,
-                          public ACMVADCallback,
                           public Transport {
  public:
   explicit ChEBaseImpl(SharedData& shared);
@@ -122,8 +121,6 @@ class ChEBaseImpl final : public EngineInterface<ChEBase>,
   void OnErrorIsReported(EventCode error) override;
   void OnWarningIsReported(EventCode warning) override;
   void OnDeviceChange() override {}
-
-  int32_t InFrameType(VrtcACMEncodingType) override { return 0; }
 
   // Hands RTP on to the external transport; returns -1 without one.
   int32_t SendPacket(int32_t channel, std::span<const uint8_t> packet, const PacketPlace& place) override;

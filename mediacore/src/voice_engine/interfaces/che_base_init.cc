@@ -203,8 +203,8 @@ bool ChEBaseImpl::InitCoding() {
     shared_.Fail(kCodingModuleError, "Init() unable to initialize the ACM - 1");
     return false;
   }
-  if (!shared_.Check(coding.RegisterTransportCallback(&packet_writer_) || coding.RegisterVADCallback(this),
-                     kCodingCallbackError, "Init() ACM callbacks not registered")) {
+  if (!shared_.Check(coding.RegisterTransportCallback(&packet_writer_), kCodingCallbackError,
+                     "Init() ACM callbacks not registered")) {
     return false;
   }
   if (!RegisterFirstCodecs()) return false;
@@ -255,7 +255,6 @@ void ChEBaseImpl::ReleaseModules() {
     shared_.AddTrace(kTraceWarning,
                      "TerminateInternal() failed to de-register transport callback (Audio coding module)");
   }
-  shared_.coding->RegisterVADCallback(nullptr);
   shared_.Check(shared_.process_thread->DeRegisterModule(&device), kThreadError,
                 "TerminateInternal() failed to deregister ADM");
   shared_.Check(shared_.process_thread->Stop(), kThreadError,

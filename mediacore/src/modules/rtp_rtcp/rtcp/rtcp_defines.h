@@ -83,8 +83,6 @@ class RtcpIntraFrameObserver {
  public:
   virtual ~RtcpIntraFrameObserver() = default;
   virtual void OnReceivedIntraFrameRequest(uint32_t ssrc) = 0;
-  virtual void OnReceivedSLI(uint32_t ssrc, uint8_t picture_id) = 0;
-  virtual void OnReceivedRPSI(uint32_t ssrc, uint64_t picture_id) = 0;
   virtual void OnLocalSsrcChanged(uint32_t old_ssrc, uint32_t new_ssrc) = 0;
 };
 
