@@ -40,10 +40,11 @@ servers: deps
 	cmake --build --preset release --target servers
 	build/release/testing/local_servers/servers
 
+# The path is not in quotes, so that the shell still expands a ~ in it.
 install: deps
 	cmake --preset release
 	cmake --build --preset release --target rtcsdk
-	cmake --install build/release --prefix $(PREFIX)
+	cmake --install build/release --prefix $(subst $() ,\ ,$(PREFIX))
 
 # The thread sanitizer takes only what runs on several threads; the other sanitizers take everything.
 test: deps
@@ -100,8 +101,8 @@ packages:
 
 # x264 and libvpx are built from Debian's source packages, with the patches of third_party/; the footage of
 # the tests comes out of a package too. All this needs no root and leaves the machine's package lists alone.
-FETCH := apt-get -q -o Dir::Etc::SourceList=/dev/null -o Dir::Etc::SourceParts=$$PWD/apt/parts \
-  -o Dir::State::lists=$$PWD/apt/lists -o Dir::Cache=$$PWD/apt
+FETCH := apt-get -q -o Dir::Etc::SourceList=/dev/null -o Dir::Etc::SourceParts="$$PWD/apt/parts" \
+  -o Dir::State::lists="$$PWD/apt/lists" -o Dir::Cache="$$PWD/apt"
 
 build/sources: | packages
 	rm -rf $@.new && mkdir -p $@.new/apt/parts $@.new/apt/lists/partial

@@ -103,7 +103,7 @@ void call(benchmark::State& state, const Line& line, const std::string& codec, i
   state.counters[kSent] = 0;
   for (auto _ : state) {
     const std::string command =
-        CALL " --first-video " FILM " --second-video " FILM " --directory 127.0.0.1:" +
+        "\"" CALL "\" --first-video \"" FILM "\" --second-video \"" FILM "\" --directory 127.0.0.1:" +
         std::to_string(servers.directoryPort()) + " --seconds " + std::to_string(seconds) + " --video " +
         codec + (line.isBroadcast ? broadcastSettings(codec) : "");
     FILE* const output = popen(command.c_str(), "re");

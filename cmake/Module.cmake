@@ -33,7 +33,7 @@ endfunction()
 
 function(use_precompiled name target)
   get_target_property(result ${name} RESULT)
-  target_compile_options(${target} PRIVATE "$<$<COMPILE_LANGUAGE:CXX>:SHELL:-include-pch ${result}>")
+  target_compile_options(${target} PRIVATE "$<$<COMPILE_LANGUAGE:CXX>:SHELL:-include-pch \"${result}\">")
   set_source_files_properties(${ARGN} PROPERTIES OBJECT_DEPENDS ${result})
   add_dependencies(${target} ${name})
 endfunction()

@@ -20,7 +20,8 @@ for patch in "$patches"/*.patch; do
   [ ! -f "$patch" ] || patch -p1 --silent < "$patch"
 done
 
-if ! { ./configure "$@" && make -j"$(nproc)" $MAKE_TARGET; } > "$tree.log" 2>&1; then
+# `./configure` would make libvpx use this folder's full path, and fail if that has a space.
+if ! { .//configure "$@" && make -j"$(nproc)" $MAKE_TARGET; } > "$tree.log" 2>&1; then
   tail -n 60 "$tree.log" >&2
   exit 1
 fi

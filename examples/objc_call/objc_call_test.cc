@@ -11,7 +11,7 @@ using testing::ContainsRegex;
 
 TEST(ObjcCallTest, TwoProcessesHearSeeAndReadEachOther) {
   const vocta::rtc::testing::LocalServers servers;
-  const std::string command = OBJC_CALL " 127.0.0.1:" + std::to_string(servers.directoryPort());
+  const std::string command = "\"" OBJC_CALL "\" 127.0.0.1:" + std::to_string(servers.directoryPort());
   const struct {
     FILE* output;
     std::string other;

@@ -55,8 +55,8 @@ class Guest : public Sightings {
 
   Guest(const LocalServers& servers, uint32_t uid, const Wishes& wishes)
       : m_output(popen(
-            ("exec " VIDEO_GUEST " " + std::to_string(servers.directoryPort()) + " " + std::to_string(uid) +
-             " '" + wishes.parameters + "' '" + wishes.key + "' " + wishes.watched)
+            ("exec \"" VIDEO_GUEST "\" " + std::to_string(servers.directoryPort()) + " " +
+             std::to_string(uid) + " '" + wishes.parameters + "' '" + wishes.key + "' " + wishes.watched)
                 .c_str(),
             "re")) {}
   ~Guest() {

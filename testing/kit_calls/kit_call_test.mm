@@ -95,7 +95,7 @@ class KitCallTest : public Test {
   void joinWithVideo(Kit* kit) {
     const std::string arguments =
         std::to_string(m_servers.directoryPort()) + " " + std::to_string(kGuest) + " {} ''";
-    m_guest = popen(("exec " VIDEO_GUEST " " + arguments).c_str(), "re");
+    m_guest = popen(("exec \"" VIDEO_GUEST "\" " + arguments).c_str(), "re");
     simulated_camera::plugIn({.maxFrameRates = {5}});
     [kit setVideoProfile:kSmallVideo swapWidthAndHeight:NO];
     [kit enableVideo];
