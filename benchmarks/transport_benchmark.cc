@@ -58,7 +58,9 @@ void BM_Isal(State& state) {
 // Nobody reads; the socket is emptied outside the measured time.
 void BM_SendTo(State& state) {
   const int descriptor = socket(AF_INET, SOCK_DGRAM, 0);
-  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   auto* const self = reinterpret_cast<sockaddr*>(&address);
   socklen_t length = sizeof address;
   if (bind(descriptor, self, length) != 0 || getsockname(descriptor, self, &length) != 0) {

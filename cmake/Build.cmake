@@ -12,7 +12,12 @@ endif()
 
 set(RTC_SANITIZE "" CACHE STRING "Sanitizers for all code: address,undefined or thread")
 
-add_compile_options(-Wall -Wextra -Wno-unused-parameter -Werror)
+# A newer compiler finds more. That stops the build where changes are checked, and nobody else's.
+set(WARNINGS -Wall -Wextra)
+if(DEFINED ENV{CI})
+  list(APPEND WARNINGS -Werror)
+endif()
+add_compile_options(${WARNINGS} -Wno-unused-parameter)
 
 # As on macOS. A root may then be taken of several values at once.
 add_compile_options(-fno-math-errno)

@@ -18,9 +18,9 @@ const Speech& SpeechAt(int rate);
 
 // Means in dB over bands as wide as the ear's, without the pauses.
 struct Quality {
-  double low_distance = 0;              // of the decoded spectrum from the original, up to 4 kHz
-  std::optional<double> high_distance;  // from there to at most 14 kHz
-  double signal_to_noise = 0;           // says nothing of a vocoder
+  double low_distance = 0;                   // of the decoded spectrum from the original, up to 4 kHz
+  std::optional<double> high_distance = {};  // from there to at most 14 kHz
+  double signal_to_noise = 0;                // says nothing of a vocoder
 };
 
 // The delay of `decoded` in samples, up to 80 ms.

@@ -19,8 +19,8 @@ struct Recording {
     size_t start;
     CallClock::time_point time;
   };
-  Sound sound;
-  std::vector<Block> blocks;
+  Sound sound = {};
+  std::vector<Block> blocks = {};
 };
 
 // How well a speech arrived.

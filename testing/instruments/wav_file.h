@@ -7,7 +7,7 @@
 // Sound of one channel, 16 bits a sample.
 struct Sound {
   int sampleRate = 16000;
-  std::vector<int16_t> samples;
+  std::vector<int16_t> samples = {};
 };
 
 // Throws std::runtime_error for a file that isn't a WAV file with one channel of 16 bits.

@@ -13,7 +13,7 @@ namespace vocta::rtc::testing {
 // Whom a server talks to, and from which of its own sockets: clients drop what comes from another port.
 struct Endpoint {
   int socket = -1;
-  SocketAddress address;
+  SocketAddress address = {};
 
   bool operator==(const Endpoint&) const = default;
 };

@@ -40,18 +40,18 @@ class MediaRelay {
 
  private:
   struct Member {
-    Endpoint endpoint;
-    LinkPacketCounts audio;
-    LinkPacketCounts video;
+    Endpoint endpoint = {};
+    LinkPacketCounts audio = {};
+    LinkPacketCounts video = {};
     uint16_t delayMs = 0;  // of the way here
     bool sendsStandardVideo = false;
     // Who came since this member's last key frame, and when it was asked for one.
-    std::optional<uint32_t> newcomer;
+    std::optional<uint32_t> newcomer = {};
     uint64_t keyFrameAskedMs = 0;
     // When each user last asked this member for a packet.
-    std::map<std::pair<ResentPacket, uint32_t>, uint64_t> requestMs;
-    std::map<uint32_t, StreamChoice> streams;  // by the sender
-    std::optional<UplinkMeter> uplink;         // in a live broadcast
+    std::map<std::pair<ResentPacket, uint32_t>, uint64_t> requestMs = {};
+    std::map<uint32_t, StreamChoice> streams = {};  // by the sender
+    std::optional<UplinkMeter> uplink = {};         // in a live broadcast
   };
   // A user who has come through two doors is two members.
   struct MemberId {

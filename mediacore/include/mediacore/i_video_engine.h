@@ -44,8 +44,8 @@ class IVideoListener {
       int32_t packets = 0;
     };
 
-    Stream high;
-    Stream low;
+    Stream high = {};
+    Stream low = {};
     int32_t rttMs = 0;
     int32_t lossPercent = 0;
     int32_t targetKbps = 0;

@@ -13,11 +13,13 @@ namespace vocta::media {
 // Owns the engines for voice and video and hands settings to them.
 class ChatEngine final : public IChatEngine {
  public:
+  using VideoEngineFactory =
+      std::function<std::unique_ptr<VideoEngine>(IChatEngineObserver*, VoctaRTC::VoEVideoSync*)>;
   // Where the engines come from. A test of the voice alone leaves out the last two.
   struct Factories {
     AudioEngineWrapper::VoiceEngineFactory voiceEngine = [] { return VoctaRTC::AudioEngine::Create(); };
-    std::function<std::unique_ptr<VideoEngine>(IChatEngineObserver*, VoctaRTC::VoEVideoSync*)> videoEngine;
-    std::function<std::unique_ptr<GroupConfStreaming>(ChatEngine&)> streaming;
+    VideoEngineFactory videoEngine = {};
+    std::function<std::unique_ptr<GroupConfStreaming>(ChatEngine&)> streaming = {};
   };
   explicit ChatEngine(Factories factories);
 

@@ -52,7 +52,7 @@ struct RTPHeader {
   uint8_t padding_length = 0;
   uint16_t header_length = 0;          // up to the payload
   int32_t payload_type_frequency = 0;  // Hz; not on the wire, the receiving side fills it in
-  RTPHeaderExtension extension;
+  RTPHeaderExtension extension = {};
 };
 
 enum RtpVideoCodecTypes : int32_t {
@@ -94,8 +94,8 @@ struct RTPVideoHeaderH264 {
 
 // The part that belongs to RTPVideoHeader::codec counts.
 struct RTPVideoTypeHeader {
-  RTPVideoHeaderVP8 vp8;
-  RTPVideoHeaderH264 h264;
+  RTPVideoHeaderVP8 vp8 = {};
+  RTPVideoHeaderH264 h264 = {};
 };
 
 struct RTPVideoHeader {
@@ -104,14 +104,14 @@ struct RTPVideoHeader {
   bool is_first_packet = false;
   uint8_t simulcast_idx = 0;
   RtpVideoCodecTypes codec = kRtpVideoNone;
-  RTPVideoTypeHeader codec_header;
+  RTPVideoTypeHeader codec_header = {};
 };
 
 // What is known of a received RTP payload.
 struct VrtcRTPHeader {
-  RTPHeader header;
+  RTPHeader header = {};
   FrameType frame_type = kFrameEmpty;
-  RTPVideoHeader video;
+  RTPVideoHeader video = {};
   uint8_t source_version = 0;  // above 9, the sender packs H.264 by RFC 6184
   int64_t arrival_time_ms = 0;
   int64_t ntp_time_ms = 0;

@@ -76,11 +76,11 @@ struct VideoCodec {
   uint32_t max_bitrate = 0;  // 0: the coding module derives it from the size
   uint32_t min_bitrate = 0;
   uint8_t max_framerate = 0;
-  VideoCodecVP8 vp8;  // of these two, only that of `type` counts
-  VideoCodecH264 h264;
+  VideoCodecVP8 vp8 = {};  // of these two, only that of `type` counts
+  VideoCodecH264 h264 = {};
   uint32_t max_qp = 0;
   uint8_t simulcast_stream_count = 0;
-  std::array<SimulcastStream, kMaxSimulcastStreams> simulcast_streams;
+  std::array<SimulcastStream, kMaxSimulcastStreams> simulcast_streams = {};
   VideoCodecMode mode = kRealtimeVideo;
   bool hardware = false;       // the platform's H.264 codec is in use; set by the coding module alone
   bool reserved_flag = false;  // the coding module stores it as false

@@ -34,7 +34,7 @@ struct opaqueCMSampleBuffer final : platform::CFObject {
 };
 
 const CMTime kCMTimeInvalid = {};
-const CMTime kCMTimePositiveInfinity = {.flags = kCMTimeFlags_Valid | kCMTimeFlags_PositiveInfinity};
+const CMTime kCMTimePositiveInfinity = {0, 0, kCMTimeFlags_Valid | kCMTimeFlags_PositiveInfinity, 0};
 const CFStringRef kCMSampleAttachmentKey_NotSync = CFSTR("NotSync");
 
 CMTime CMTimeMake(int64_t value, int32_t timescale) {

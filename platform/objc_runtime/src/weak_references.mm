@@ -3,6 +3,7 @@
 #import <Foundation/Foundation.h>
 #include <objc/runtime.h>
 
+#include <bit>
 #include <mutex>
 #include <unordered_map>
 #include <unordered_set>
@@ -54,9 +55,9 @@ void releaseWatched(id object, SEL selector) {
 void watchReleases(Class family) {
   if (table().originals.contains(family)) return;
   const Method method = class_getInstanceMethod(family, @selector(release));
-  table().originals[family] = reinterpret_cast<Release>(method_getImplementation(method));
+  table().originals[family] = std::bit_cast<Release>(method_getImplementation(method));
   const auto watched =
-      reinterpret_cast<IMP>(class_getSuperclass(family) ? releaseWatched<false> : releaseWatched<true>);
+      std::bit_cast<IMP, Release>(class_getSuperclass(family) ? releaseWatched<false> : releaseWatched<true>);
   if (!class_addMethod(family, @selector(release), watched, method_getTypeEncoding(method)))
     method_setImplementation(method, watched);
 }

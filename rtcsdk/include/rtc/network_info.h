@@ -19,19 +19,19 @@ enum NetworkType : int32_t {
 
 // The host's network. Applications may supply their own description, so `type` may hold any value.
 struct NetworkInfo {
-  std::string localIpv4;
-  std::string gatewayIpv4;
-  std::string localIpv6;  // the chosen one of localIpv6List
-  std::vector<std::string> localIpv6List;
-  std::vector<std::string> nameServers;
-  std::string gatewayIpv6;
+  std::string localIpv4 = {};
+  std::string gatewayIpv4 = {};
+  std::string localIpv6 = {};  // the chosen one of localIpv6List
+  std::vector<std::string> localIpv6List = {};
+  std::vector<std::string> nameServers = {};
+  std::string gatewayIpv6 = {};
   int32_t type = kNetworkUnknown;
   int32_t subtype = 0;
   int32_t level = -1;
   int32_t rssi = 0;
   int32_t asu = 0;
-  std::string ssid;
-  std::string bssid;
+  std::string ssid = {};
+  std::string bssid = {};
 
   // True of a LAN or Wi-Fi that reaches the world by a global IPv6 address alone, never of cellular networks.
   bool isIpv6Only() const;

@@ -21,11 +21,12 @@ struct RtcEngineContextEx {
   IRtcEngineEventHandler* eventHandler = nullptr;  // must live until the engine is released
   bool isExHandler = false;  // the handler also wants the operations for extended handlers
   const char* appId = nullptr;
-  std::string modelKey;  // describes the computer, to choose the media engine's profile; empty: found out
+  // Describes the computer, to choose the media engine's profile; empty: found out.
+  std::string modelKey = {};
   // Empty directories get the system's defaults.
-  std::string storageDirectory;  // for what the engine remembers
-  std::string cacheDirectory;    // the log goes to "Logs" beside it
-  std::string pluginDirectory;
+  std::string storageDirectory = {};  // for what the engine remembers
+  std::string cacheDirectory = {};    // the log goes to "Logs" beside it
+  std::string pluginDirectory = {};
   std::string qualityReportHost = "localhost";  // the web host of makeQualityReportUrl
 };
 

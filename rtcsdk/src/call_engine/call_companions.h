@@ -63,9 +63,9 @@ struct CallCompanions {
   template <class Companion>
   using Factory = std::function<std::unique_ptr<Companion>(CallContext&)>;
 
-  Factory<IDirectLink> directLink;
-  Factory<INetObserver> netObserver;
-  Factory<ICallReporter> reporter;
+  Factory<IDirectLink> directLink = {};
+  Factory<INetObserver> netObserver = {};
+  Factory<ICallReporter> reporter = {};
 };
 
 }  // namespace vocta::rtc

@@ -66,7 +66,7 @@ class DataStreamRegistry {
     uint32_t leavesBefore = 0;  // leaves that had been called when it was made
     uint32_t lastSequence = 0;
     uint32_t syncCount = 0;
-    RateWindow window;
+    RateWindow window = {};
   };
 
   std::vector<StreamState> states() const;

@@ -36,19 +36,19 @@ struct ServerTime {
 // What is known of the current call. Whoever learns something writes it here; all of it is forgotten when the
 // next session starts and when this one ends.
 struct CallSession {
-  std::string channelName;
-  std::string info;
-  std::string sessionId;
+  std::string channelName = {};
+  std::string info = {};
+  std::string sessionId = {};
   uint32_t channelId = 0;   // from the directory
   uint32_t uid = 0;         // the user's own, from the application or else from a server
   uint64_t joinTimeMs = 0;  // steady clock, when the application asked to join
-  ServerTime serverTime;
+  ServerTime serverTime = {};
   uint16_t linkRttMs = 0;
   bool codecSwitchReceived = false;
   bool roleUpgraded = false;  // from audience to broadcaster
   int32_t countryFlag = -1;   // 1 in "CN"
   ConnectionState connectionState = ConnectionState::kConnected;
-  std::set<uint32_t> smallStreamUsers;  // whose large stream the application doesn't want
+  std::set<uint32_t> smallStreamUsers = {};  // whose large stream the application doesn't want
 };
 
 // The media engine exists while somebody holds it.

@@ -44,7 +44,7 @@ struct WebAgentVideoStats;
 constexpr int32_t kUnchanged = -1;
 
 struct AudioCodecSettings {
-  std::optional<std::string> codecName;
+  std::optional<std::string> codecName = {};
   int32_t dtx = kUnchanged;
   int32_t framesPerPacket = kUnchanged;
   int32_t interleavesPerPacket = kUnchanged;

@@ -21,7 +21,7 @@ struct VideoStatsReport {
     bool hasVideoMark = false;
     uint32_t receivedPacketRate = 0;
     uint32_t decodedFrameRate = 0;
-    media::IVideoListener::RemoteVideoStat raw{};
+    media::IVideoListener::RemoteVideoStat raw = {};
   };
 
   uint32_t sentKbps = 0;
@@ -31,8 +31,8 @@ struct VideoStatsReport {
   uint32_t smallSentKbps = 0;
   uint32_t smallSentFrameRate = 0;
   uint32_t smallSentPacketRate = 0;
-  media::IVideoListener::LocalVideoStat raw{};
-  std::vector<Remote> remotes;
+  media::IVideoListener::LocalVideoStat raw = {};
+  std::vector<Remote> remotes = {};
 };
 
 }  // namespace vocta::rtc

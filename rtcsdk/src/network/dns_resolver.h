@@ -19,9 +19,9 @@ class DnsResolver;
 using DnsCallback = std::function<void(int error, const std::vector<std::string>& addresses)>;
 
 struct DnsQuery {
-  std::string host;
+  std::string host = {};
   // Only these servers are asked: neither the system's resolver configuration nor its hosts file is read.
-  std::vector<std::string> nameServers;
+  std::vector<std::string> nameServers = {};
   int family = AF_INET;  // of the addresses wanted, or AF_INET6
 };
 

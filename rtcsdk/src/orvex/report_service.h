@@ -17,8 +17,8 @@ namespace vocta::rtc {
 
 // Where quality reports go.
 struct ReportServers {
-  std::string host;                    // may be empty
-  std::vector<std::string> addresses;  // the first serves until the host's own is known
+  std::string host = {};                    // may be empty
+  std::vector<std::string> addresses = {};  // the first serves until the host's own is known
   uint16_t port = kReportPort;
 
   // Returns the servers that the build was configured with.

@@ -20,14 +20,14 @@ struct VosEntry {
 struct VocsResult {
   uint32_t cid = 0;  // the channel; all bits set in answers without one
   uint32_t uid = 0;
-  SocketAddress responder;              // without a family after a time-out
-  std::vector<SocketAddress> timedOut;  // who didn't answer
-  std::vector<VosEntry> servers;        // empty unless `error` is 0
-  uint32_t count = 0;      // of answers that told of a channel, this one included, since the job began
-  uint32_t elapsedMs = 0;  // since the job began
-  int error = 0;           // 0, 101 to 105, 109 or 110
-  uint32_t code = 0;       // the server's own
-  std::string wanAddress;  // the client's, as the server saw it
+  SocketAddress responder = {};              // without a family after a time-out
+  std::vector<SocketAddress> timedOut = {};  // who didn't answer
+  std::vector<VosEntry> servers = {};        // empty unless `error` is 0
+  uint32_t count = 0;           // of answers that told of a channel, this one included, since the job began
+  uint32_t elapsedMs = 0;       // since the job began
+  int error = 0;                // 0, 101 to 105, 109 or 110
+  uint32_t code = 0;            // the server's own
+  std::string wanAddress = {};  // the client's, as the server saw it
 };
 
 // What one media-server link tells of its network, after each answer to a ping. Losses in percent.

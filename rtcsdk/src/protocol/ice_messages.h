@@ -31,8 +31,8 @@ using IcePeerList = std::vector<IcePeerInfo>;
 
 // The client that sends a message to an ICE server, or that an ICE server's message is for.
 struct IceIdentity {
-  std::string resource;  // the application id, a hyphen and the channel's name
-  std::string peerId;    // names the client's process
+  std::string resource = {};  // the application id, a hyphen and the channel's name
+  std::string peerId = {};    // names the client's process
   uint32_t uid = 0;
 
   static auto fields(auto& m) { return std::tie(m.resource, m.peerId, m.uid); }

@@ -17,7 +17,7 @@ struct PeerNetStat {
     static auto fields(auto& m) { return std::tie(m.firstSeq, m.expected, m.durationMs, m.startMs); }
   };
 
-  Window window;
+  Window window = {};
   uint16_t bitrateKbps = 0;  // with headers
   uint16_t baseDelay = 0;    // of the fastest packet, against the window's start
   // How much later than the fastest packet the others came: the last one, and percentiles.
@@ -25,7 +25,7 @@ struct PeerNetStat {
   uint16_t jitter95 = 0;
   uint16_t jitter90 = 0;
   uint16_t jitter80 = 0;
-  std::vector<uint16_t> list;  // reserved
+  std::vector<uint16_t> list = {};  // reserved
   // These losses are in percent. The first two also count packets that came this much late.
   uint8_t lossOver400Ms = 0;
   uint8_t lossOver800Ms = 0;

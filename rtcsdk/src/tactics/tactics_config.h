@@ -17,7 +17,7 @@ struct TacticsRule {
   std::string peer_net_type = "NULL";
 
   std::string codec = "OQTA";
-  std::string mode;           // of a chosen rule: why its table was read
+  std::string mode = {};      // of a chosen rule: why its table was read
   uint32_t lost_3rd_min = 0;  // percent, exclusive
   uint32_t lost_3rd_max = 0;  // inclusive
   int32_t frame_count = 1;    // in a packet

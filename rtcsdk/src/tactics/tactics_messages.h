@@ -31,7 +31,7 @@ struct TacticsFraming {
 };
 
 struct TacticsAudioQuality : AudioReception {
-  TacticsFraming FEC;
+  TacticsFraming FEC = {};
   uint32_t dQos = 0;
   uint32_t uQos = 0;
 
@@ -110,7 +110,7 @@ struct TacticsVideoStat : Message<TacticsVideoStat, kTacticsService, 3> {
 
 struct TacticsAudioLocal {
   uint32_t codec = 0;
-  TacticsFraming FEC;
+  TacticsFraming FEC = {};
   uint32_t sPkCount = 0;
   uint32_t netType = 0;
   uint32_t poorDevice = 0;
@@ -121,7 +121,7 @@ struct TacticsAudioLocal {
 
 struct TacticsPeerAudio {
   uint32_t uid = 0;
-  AudioReception heard;
+  AudioReception heard = {};
   uint64_t reserved = 0;
 
   static auto fields(auto& m) {

@@ -15,7 +15,7 @@ struct OwnView {
 
   int width = 640;
   int height = 360;
-  std::function<void(const Shown&)> show;  // on the stream's thread
+  std::function<void(const Shown&)> show = {};  // on the stream's thread
 };
 
 // The render factory for such views.

@@ -35,9 +35,9 @@ class Performance {
  private:
   using Actors = std::map<uint32_t, soak::GuestProcess<Step, ActorStatus>>;
   struct Moment {
-    CallClock::time_point time;
-    std::map<uint32_t, ActorStatus> actors;
-    std::array<int, kMostActors + 1> videoBytes;  // that the relay has had of each
+    CallClock::time_point time = {};
+    std::map<uint32_t, ActorStatus> actors = {};
+    std::array<int, kMostActors + 1> videoBytes = {};  // that the relay has had of each
   };
 
   std::vector<Fault> awaitPictures();

@@ -13,14 +13,14 @@ using g7221c::kTransform14kHz;
 struct G7221CEncInst {
   int frame_bytes = 0;
   int gathered = 0;
-  std::array<int16_t, kMaxFrameLength> frame{};
-  std::array<int16_t, kMaxFrameLength> history{};
+  std::array<int16_t, kMaxFrameLength> frame = {};
+  std::array<int16_t, kMaxFrameLength> history = {};
 };
 
 struct G7221CDecInst {
   int frame_bytes = 0;
-  g7221c::Decoder spectra;
-  std::array<int32_t, kMaxFrameLength / 2> overlap{};
+  g7221c::Decoder spectra = {};
+  std::array<int32_t, kMaxFrameLength / 2> overlap = {};
 };
 
 namespace {

@@ -85,7 +85,7 @@ class AudioCodingModule : public Module {
  public:
   struct Config {
     int32_t id = 0;
-    NetEq::Config neteq;
+    NetEq::Config neteq = {};
     Clock* clock = Clock::GetRealTimeClock();
   };
 

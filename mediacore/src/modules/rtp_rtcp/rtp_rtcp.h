@@ -39,7 +39,7 @@ class RtpRtcp : public Module {
     Transport* outgoing_transport = nullptr;
     RtcpFeedback* rtcp_feedback = nullptr;
     RtcpIntraFrameObserver* intra_frame_callback = nullptr;
-    std::unique_ptr<RtcpBandwidthObserver> bandwidth_callback;
+    std::unique_ptr<RtcpBandwidthObserver> bandwidth_callback = {};
     RttObserver* rtt_stats = nullptr;
     RtpAudioFeedback* audio_messages = NullObjectRtpAudioFeedback();
     RemoteBitrateEstimator* remote_bitrate_estimator = nullptr;

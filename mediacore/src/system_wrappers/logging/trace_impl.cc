@@ -43,8 +43,9 @@ const tm& LocalTime(time_t second) {
 
 // For a lock that is only held for moments: to sleep and be woken would take longer than to try again.
 std::unique_lock<std::mutex> LockBriefly(std::mutex& mutex) {
-  std::unique_lock hold(mutex, std::try_to_lock);
-  for (int i = 0; i < kLockAttempts && !hold; ++i) hold.try_lock();
+  std::unique_lock hold(mutex, std::defer_lock);
+  for (int i = 0; i < kLockAttempts && !hold.try_lock(); ++i) {
+  }
   if (!hold) hold.lock();
   return hold;
 }

@@ -17,7 +17,7 @@ class RenderingAlgorithm {
   struct SendSettings {
     int bitrate = 0;  // bit/s
     int frameRate = 0;
-    PictureSize size;
+    PictureSize size = {};
   };
 
   int CollectVideoStatusData(VideoEngine* engine, int durationMs);

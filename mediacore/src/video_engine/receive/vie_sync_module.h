@@ -44,7 +44,7 @@ class ViESyncModule final : public Module {
 
  private:
   struct UserSync {
-    std::optional<int> least_delay_ms;  // in a broadcast
+    std::optional<int> least_delay_ms = {};  // in a broadcast
     int smoothed_audio_delay_ms = 0;
     int rounds_without_voice = 0;
   };

@@ -32,10 +32,10 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
  public:
   // The sizes of a picture on its way out.
   struct Sizes {
-    PictureSize target;   // what is to be sent: the application's choice, or what suits a shared desktop
-    PictureSize encoder;  // what the encoder was made for. Not set without one
-    PictureSize scaled;   // what the encoder is given: the target, or less where it has asked for that
-    int frameRate = 0;    // for the encoder: m_sentFrameRate, or less if the coding module chose so
+    PictureSize target = {};   // what is to be sent: the application's choice, or what suits a shared desktop
+    PictureSize encoder = {};  // what the encoder was made for. Not set without one
+    PictureSize scaled = {};   // what the encoder is given: the target, or less where it has asked for that
+    int frameRate = 0;         // for the encoder: m_sentFrameRate, or less if the coding module chose so
   };
 
   // All are lent. `unpacker` is the one that all users share.
@@ -111,9 +111,9 @@ class VideoEncoding final : public VoctaRTC::ViEUnpackerBcManager,
   static constexpr PictureSize kDefaultSize = {640, 360};
 
   struct Share {
-    PictureSize desktop;
-    PictureSize nextDesktop;  // once it comes a second time
-    SendFormat format;
+    PictureSize desktop = {};
+    PictureSize nextDesktop = {};  // once it comes a second time
+    SendFormat format = {};
   };
 
   int registerInitialCodec();

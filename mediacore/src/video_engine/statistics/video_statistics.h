@@ -18,8 +18,8 @@ class VideoStatistics {
   using Local = IVideoListener::LocalVideoStat;
   using Remote = IVideoListener::RemoteVideoStat;
   struct Report {
-    Local local;  // what the encoder, the capturer and the back channel know is left 0
-    std::vector<Remote> remotes;
+    Local local = {};  // what the encoder, the capturer and the back channel know is left 0
+    std::vector<Remote> remotes = {};
   };
 
   void onFrameCaptured();

@@ -14,7 +14,7 @@ namespace VoctaRTC {
 
 // A file that plays along, and where it is.
 struct AudioFileStateStruct {
-  std::string name;
+  std::string name = {};
   int64_t position = 0;  // 0 when there's nothing to go on with
   bool send_to_far_end = false;
   bool replace = false;

@@ -24,8 +24,8 @@ struct Device {
   uint32_t outputChannels = 0;
   uint32_t latencyFrames = 0;
   bool isDrivenByHand = false;  // moves sound only in `runCycle`
-  Microphone microphone;
-  Loudspeaker loudspeaker;
+  Microphone microphone = {};
+  Loudspeaker loudspeaker = {};
 };
 
 // It becomes the default device where there is none yet.

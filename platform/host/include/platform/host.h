@@ -58,10 +58,10 @@ struct WifiNetwork {
 
 struct Network {
   uint32_t reachability = 0;  // of the internet: ReachabilityFlag bits
-  std::vector<InterfaceAddress> addresses;
-  std::vector<DefaultRoute> defaultRoutes;  // those with a gateway, the preferred one first
-  std::vector<std::string> nameServers;
-  WifiNetwork wifi;
+  std::vector<InterfaceAddress> addresses = {};
+  std::vector<DefaultRoute> defaultRoutes = {};  // those with a gateway, the preferred one first
+  std::vector<std::string> nameServers = {};
+  WifiNetwork wifi = {};
 };
 
 Network network();

@@ -43,7 +43,7 @@ class VocsServerList {
 
  private:
   struct Server {
-    SocketAddress address;
+    SocketAddress address = {};
     bool answered = false;
     uint32_t backOffMs = 0;
     uint64_t timeMs = 0;  // available: when the back-off ends; pending: when it was asked

@@ -32,9 +32,9 @@ class VosServerList {
 
  private:
   struct Server {
-    SocketAddress address;
-    SocketAddress joinedAs;
-    std::string ticket;
+    SocketAddress address = {};
+    SocketAddress joinedAs = {};
+    std::string ticket = {};
     uint64_t selectedMs = 0;
   };
   using Servers = std::list<Server>;

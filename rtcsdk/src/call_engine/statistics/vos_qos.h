@@ -58,9 +58,9 @@ class VosQos {
   // it holds enough packets for a grade. `start` holds the server's totals at their beginnings.
   struct Stream {
     uint32_t received = 0;
-    LinkPacketCounts start;
-    QualityLevelTracker tx;
-    QualityLevelTracker rx;
+    LinkPacketCounts start = {};
+    QualityLevelTracker tx = {};
+    QualityLevelTracker rx = {};
 
     // A muted user sends too little for a grade. The last one holds for a while, and then only as far as the
     // way back is bad, too: the line may have changed since.

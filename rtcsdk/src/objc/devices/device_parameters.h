@@ -12,8 +12,8 @@ namespace vocta::rtc {
 
 struct DeviceEntry {
   int index = 0;  // in the media engine's list
-  std::string name;
-  std::string id;
+  std::string name = {};
+  std::string id = {};
 };
 
 // A list of devices of any kind. A subclass says who chooses among them.

@@ -2,6 +2,7 @@
 
 #include <dispatch/dispatch.h>
 
+#include <bit>
 #include <concepts>
 
 #include "objc/kit_private.h"
@@ -73,7 +74,7 @@ class Delivery {
   template <class... Values>
   static void send(id receiver, SEL selector, Values... values) {
     const IMP method = class_getMethodImplementation(object_getClass(receiver), selector);
-    reinterpret_cast<void (*)(id, SEL, Values...)>(method)(receiver, selector, values...);
+    std::bit_cast<void (*)(id, SEL, Values...)>(method)(receiver, selector, values...);
   }
 
   template <class Task>

@@ -14,12 +14,12 @@ namespace vocta::rtc {
 constexpr uint64_t kDirectPathPatienceMs = 30'000;
 
 struct IceServer {
-  SocketAddress address;  // without a family when its text was no address
+  SocketAddress address = {};  // without a family when its text was no address
   uint16_t pingSequence = 0;
   bool isJoined = false;
   uint64_t lastReceiveMs = 0;  // of its last pong, or when it was listed or let us in
-  IcePeerList peers;
-  AddressEntry publicAddress;  // ours, as it sees it
+  IcePeerList peers = {};
+  AddressEntry publicAddress = {};  // ours, as it sees it
 
   bool hasPeer(const IcePeerInfo& peer) const;
   bool isSilent(uint64_t nowMs) const { return nowMs - lastReceiveMs >= kDirectPathPatienceMs; }

@@ -17,8 +17,8 @@ namespace vocta::rtc {
 
 // The address of the server that policies come from. With neither host nor address none is asked for.
 struct PolicyServerAddress {
-  std::string host;
-  std::string address;  // until the host's own is known
+  std::string host = {};
+  std::string address = {};  // until the host's own is known
   uint16_t port = 80;
 
   // Returns the address that the build was configured with.

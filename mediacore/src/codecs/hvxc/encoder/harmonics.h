@@ -38,9 +38,9 @@ class HarmonicBand {
 inline int TopHarmonic(float pitch) { return static_cast<int>(pitch / 2); }
 
 struct HarmonicFrame {
-  float pitch;
-  Harmonics harmonics;
-  Magnitudes spectrum;  // of the residual
+  float pitch = 0;
+  Harmonics harmonics = {};
+  Magnitudes spectrum = {};  // of the residual
 };
 
 // `pitch` is that of the first estimate.

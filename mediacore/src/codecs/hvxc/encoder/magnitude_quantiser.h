@@ -21,9 +21,9 @@ struct Target {
 
 struct QuantisedHarmonics {
   float pitch = 0;  // to half a sample
-  EnvelopeIndices indices{};
-  Target<kEnvelopePoints> envelope;
-  Target<kEnhancedHarmonics> remainder;  // what the envelope leaves of the first harmonics
+  EnvelopeIndices indices = {};
+  Target<kEnvelopePoints> envelope = {};
+  Target<kEnhancedHarmonics> remainder = {};  // what the envelope leaves of the first harmonics
 };
 
 QuantisedHarmonics harm_quant(const Harmonics& harmonics, float pitch, const BinWeights& weights,

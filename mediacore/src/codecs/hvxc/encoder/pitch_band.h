@@ -65,9 +65,9 @@ struct PitchContext {
 };
 
 struct BandResult {
-  PitchRecord record;
-  float pitch;  // that of the record, or 0 where the band has lost the pitch
-  Peaks peaks;
+  PitchRecord record = {};
+  float pitch = 0;  // that of the record, or 0 where the band has lost the pitch
+  Peaks peaks = {};
 };
 
 // The window without its spectral envelope; zeros if it is too quiet.

@@ -26,7 +26,7 @@ enum VrtcACMEncodingType : int32_t {
 };
 
 struct VrtcACMCodecParams {
-  CodecInst codec;
+  CodecInst codec = {};
   bool dtx_on = false;
   bool vad_on = false;
   ACMVADMode vad_mode = kVadQuality;

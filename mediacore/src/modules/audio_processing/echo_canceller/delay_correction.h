@@ -16,11 +16,11 @@ class DelayCorrection {
     bool in_range = true;
   };
   struct Circumstances {
-    bool enabled;
-    int routing;
-    bool routing_changed;
-    int erl_db;
-    int sound_card_delay_ms;
+    bool enabled = false;
+    int routing = 0;
+    bool routing_changed = false;
+    int erl_db = 0;
+    int sound_card_delay_ms = 0;
   };
 
   // Counts a frame. Returns true for every 501st.

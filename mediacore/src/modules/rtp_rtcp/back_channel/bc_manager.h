@@ -180,7 +180,7 @@ class BcManager : public UdpMessaging, public IMessageHandler, public DecoderSta
 
   // The initial values are those that Reset leaves. Times are in ms.
   struct State {
-    GoodBadStore store;
+    GoodBadStore store = {};
     bool get_good_bad_inf_send = false;
     bool good_bad_received = false;
     int64_t last_good_bad_time = 0;  // also moved by an intra request that the silence caused

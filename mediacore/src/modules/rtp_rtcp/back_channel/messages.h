@@ -35,8 +35,8 @@ struct BackChannelMessage {
 
   uint16_t marker = kMarker;
   uint8_t type = 0;
-  uint16_t length = 0;               // as the header says
-  std::span<const uint8_t> payload;  // as it came; lent
+  uint16_t length = 0;                    // as the header says
+  std::span<const uint8_t> payload = {};  // as it came; lent
 };
 
 // Tells the sender how its stream arrives.
@@ -55,7 +55,7 @@ struct NetworkReport {
 
   uint16_t bandwidth_kbps = 0;
   double loss = 0;  // before FEC, 0 to 1
-  Bursts bursts;
+  Bursts bursts = {};
   int32_t rate_deviation_percent = 0;
   int32_t delay_trend_ms = 0;  // negative when the one-way delay has grown
 };

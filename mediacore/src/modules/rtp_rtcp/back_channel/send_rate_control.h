@@ -60,10 +60,10 @@ struct SendRateControl {
   BandwidthDecision Decide(int32_t pixels, bool with_low_stream, int64_t now_ms);
   int32_t LossPercent() const { return static_cast<int32_t>(network.smoothed_loss * 100); }
 
-  Settings settings;
-  Network network;
-  LossTrend loss_trend;
-  RoundTripDelay round_trip;
+  Settings settings = {};
+  Network network = {};
+  LossTrend loss_trend = {};
+  RoundTripDelay round_trip = {};
   UplinkFreeze freeze;
   int32_t audio_bitrate_headroom = 0;  // bit/s
   int64_t estimate = 0;                // of the most that video could use

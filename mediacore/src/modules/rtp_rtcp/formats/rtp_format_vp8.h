@@ -40,11 +40,11 @@ namespace RtpUtility {
 
 struct RTPPayload {
   RtpVideoCodecTypes type = kRtpVideoNone;
-  bool key_frame = false;    // only a frame's first packet tells
-  RTPVideoHeaderVP8 header;  // a field that is absent has its value for none
-  uint16_t width = 0;        // of a key frame
+  bool key_frame = false;         // only a frame's first packet tells
+  RTPVideoHeaderVP8 header = {};  // a field that is absent has its value for none
+  uint16_t width = 0;             // of a key frame
   uint16_t height = 0;
-  std::span<const uint8_t> data;  // behind the descriptor; not empty
+  std::span<const uint8_t> data = {};  // behind the descriptor; not empty
 };
 
 class RTPPayloadParser {

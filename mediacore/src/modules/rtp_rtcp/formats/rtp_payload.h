@@ -21,8 +21,8 @@ struct PayloadUnion {
     uint32_t max_rate = 0;
   };
 
-  Audio audio;
-  Video video;
+  Audio audio = {};
+  Video video = {};
 };
 
 namespace RtpUtility {
@@ -39,9 +39,9 @@ struct Payload {
   // A rate of 0, on either side, goes with any rate.
   bool IsAudioOf(uint32_t frequency, uint32_t rate) const;
 
-  std::string name;
+  std::string name = {};
   bool audio = false;
-  PayloadUnion specifics;
+  PayloadUnion specifics = {};
 };
 
 }  // namespace RtpUtility

@@ -15,7 +15,7 @@ class PacketWindow {
   struct Loss {
     double before_fec = 0;  // 0 to 1
     double after_fec = 0;
-    NetworkReport::Bursts bursts;
+    NetworkReport::Bursts bursts = {};
   };
 
   // The window begins again with the frame of the next packet.

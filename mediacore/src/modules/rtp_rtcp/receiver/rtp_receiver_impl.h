@@ -27,7 +27,7 @@ class RtpReceiverImpl final : public RtpReceiver {
 
  private:
   struct PayloadCheck {
-    PayloadUnion specifics;
+    PayloadUnion specifics = {};
     bool is_red = false;
     bool reset_statistics = false;
   };

@@ -31,7 +31,7 @@ class StreamStatisticianImpl final : public StreamStatistician {
     uint32_t ntp_fraction = 0;
   };
   struct Report {
-    Statistics statistics;
+    Statistics statistics = {};
     uint32_t packets = 0;
     uint16_t highest_sequence_number = 0;
   };

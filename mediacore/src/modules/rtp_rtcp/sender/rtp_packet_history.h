@@ -21,7 +21,7 @@ class RTPPacketHistory {
     size_t length = 0;
     int64_t stored_time_ms = 0;  // of the capture, where that is known
     StorageType storage = kDontStore;
-    PacketPlace place;  // without packet count and index
+    PacketPlace place = {};  // without packet count and index
   };
 
   explicit RTPPacketHistory(Clock& clock) : clock_(clock) {}
@@ -45,8 +45,8 @@ class RTPPacketHistory {
  private:
   struct RtpHistoryPkg {
     uint16_t sequence_number = 0;
-    std::vector<uint8_t> data;
-    Stored stored;
+    std::vector<uint8_t> data = {};
+    Stored stored = {};
     int64_t resend_time_ms = 0;
   };
 

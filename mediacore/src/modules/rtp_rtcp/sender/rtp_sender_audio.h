@@ -50,7 +50,7 @@ class RTPSenderAudio final : public DTMFqueue {
   // The event that is being sent, or was last.
   struct RunningEvent {
     bool on = false;
-    Event request;
+    Event request = {};
     uint32_t timestamp = 0;  // where its present segment began
     uint32_t length = 0;     // in samples, from there
   };

@@ -23,7 +23,7 @@ struct OutgoingFrame {
   int8_t payload_type = -1;
   uint32_t timestamp = 0;  // without the start timestamp
   int64_t capture_time_ms = -1;
-  std::span<const uint8_t> payload;
+  std::span<const uint8_t> payload = {};
   const RTPFragmentationHeader* fragmentation = nullptr;
   const RTPVideoTypeHeader* type_header = nullptr;
   uint32_t frame_number = PacketPlace::kNoFrame;
@@ -33,7 +33,7 @@ struct OutgoingFrame {
 struct RtpHeaderFields {
   int8_t payload_type = 0;
   bool marker = false;
-  std::optional<uint32_t> capture_timestamp;  // without it, the last timestamp + 1
+  std::optional<uint32_t> capture_timestamp = {};  // without it, the last timestamp + 1
   int64_t capture_time_ms = -1;
   int32_t stream_index = 0;  // the low stream counts its own sequence numbers
   bool plain = false;        // 12 bytes: no CSRCs, no extensions
@@ -43,7 +43,7 @@ struct SendOptions {
   int64_t capture_time_ms = -1;
   StorageType storage = kDontStore;
   PacedSender::Priority priority = PacedSender::kNormalPriority;
-  PacketPlace place;
+  PacketPlace place = {};
 };
 
 // The RTP sender, as its audio and video parts see it.

@@ -60,8 +60,8 @@ class RTPSenderVideo final : public IBcSender {
     bool enabled = false;
     uint8_t red_payload_type = 0xFF;
     uint8_t fec_payload_type = 0xFF;
-    FecProtectionParams delta;
-    FecProtectionParams key;
+    FecProtectionParams delta = {};
+    FecProtectionParams key = {};
   };
 
   Ulpfec ulpfec() const;

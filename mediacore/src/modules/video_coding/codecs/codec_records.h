@@ -89,9 +89,9 @@ struct CodecSpecificInfoGeneric {
 // What a codec tells or is told about one frame, besides its bytes.
 struct CodecSpecificInfo {
   VideoCodecType codec_type = kVideoCodecUnknown;
-  CodecSpecificInfoVP8 vp8;
-  CodecSpecificInfoH264 h264;  // in the evp mode the frame number is set for every codec
-  CodecSpecificInfoGeneric generic;
+  CodecSpecificInfoVP8 vp8 = {};
+  CodecSpecificInfoH264 h264 = {};  // in the evp mode the frame number is set for every codec
+  CodecSpecificInfoGeneric generic = {};
 };
 
 // An encoder's work since the previous query. Averages stay as they were when no frame was encoded.

@@ -16,15 +16,15 @@ inline constexpr int kMaxDenoisedPixels = 57600;
 struct smooth3d {
   enum Pass { kLumaSpatial, kLumaTemporal, kChromaSpatial, kChromaTemporal, kPassCount };
 
-  std::array<double, kPassCount> strength{};
+  std::array<double, kPassCount> strength = {};
   // The correction for a difference d is at (d >> 4) + 4096. Entry 0 says whether the pass is on.
-  std::array<std::vector<int16_t>, kPassCount> coef;
+  std::array<std::vector<int16_t>, kPassCount> coef = {};
   int width = 0;  // of luma; chroma has half of both, rounded down
   int height = 0;
-  std::array<bool, 3> plane_ready{};          // `prev` holds a picture
-  std::vector<uint16_t> line;                 // the row above, filtered
-  std::vector<uint16_t> rows;                 // a few rows after the horizontal pass
-  std::array<std::vector<uint16_t>, 3> prev;  // the previous output
+  std::array<bool, 3> plane_ready = {};            // `prev` holds a picture
+  std::vector<uint16_t> line = {};                 // the row above, filtered
+  std::vector<uint16_t> rows = {};                 // a few rows after the horizontal pass
+  std::array<std::vector<uint16_t>, 3> prev = {};  // the previous output
 };
 
 // Prepares for pictures of this size, with all strengths 0. Returns 1, or 0 without memory or a context; then

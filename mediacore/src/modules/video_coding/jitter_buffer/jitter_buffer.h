@@ -107,17 +107,17 @@ class VCMJitterBuffer {
   struct State {
     JitterSampler jitter;
     bool running = false;
-    VCMDecodingState decoded;
+    VCMDecodingState decoded = {};
     DecodePolicy policy = {.rtt_ms = kDefaultRttMs};
     int frames_averaged = 0;
 
-    NackMode nack;
-    NackLimits nack_limits;
-    std::deque<uint16_t> missing;             // oldest first
-    std::optional<uint16_t> latest_received;  // none after a start or a flush
+    NackMode nack = {};
+    NackLimits nack_limits = {};
+    std::deque<uint16_t> missing = {};             // oldest first
+    std::optional<uint16_t> latest_received = {};  // none after a start or a flush
 
-    VCMFrameCount complete_frames;
-    IncomingRates rates;
+    VCMFrameCount complete_frames = {};
+    IncomingRates rates = {};
     uint32_t discarded_packets = 0;
     uint32_t dropped_frames = 0;
     int old_packets_in_a_row = 0;

@@ -31,9 +31,9 @@ class SentRates {
 
  private:
   struct Frame {
-    uint32_t bytes;
-    uint32_t timestamp;
-    int64_t completed_ms;
+    uint32_t bytes = 0;
+    uint32_t timestamp = 0;
+    int64_t completed_ms = 0;
   };
 
   void ForgetOldFrames(int64_t now_ms);

@@ -41,7 +41,7 @@ class VCMTimestampMap {
  private:
   struct Entry {
     uint32_t timestamp = 0;
-    VCMFrameInformation information;
+    VCMFrameInformation information = {};
   };
 
   size_t Next(size_t index) const { return (index + 1) % ring_.size(); }

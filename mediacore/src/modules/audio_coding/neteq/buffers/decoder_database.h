@@ -27,8 +27,8 @@ class DecoderDatabase {
   struct DecoderInfo {
     NetEqDecoder codec_type;
     int32_t sample_rate_hz;
-    AudioDecoder* external = nullptr;     // the caller's own
-    std::unique_ptr<AudioDecoder> owned;  // null until first used
+    AudioDecoder* external = nullptr;          // the caller's own
+    std::unique_ptr<AudioDecoder> owned = {};  // null until first used
 
     AudioDecoder* decoder() const { return external != nullptr ? external : owned.get(); }
   };

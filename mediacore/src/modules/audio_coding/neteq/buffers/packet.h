@@ -20,7 +20,7 @@ struct Packet {
   uint16_t sequence_number = 0;
   uint32_t timestamp = 0;
   uint32_t ssrc = 0;
-  std::vector<uint8_t> payload;
+  std::vector<uint8_t> payload = {};
   bool primary = true;       // false for a redundant copy
   bool sync = false;         // stands for a packet that never came
   int32_t waiting_time = 0;  // output blocks of 10 ms spent in the buffer

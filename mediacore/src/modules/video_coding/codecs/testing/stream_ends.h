@@ -19,7 +19,7 @@ using Bytes = std::vector<uint8_t>;
 inline constexpr int kIntervalMs = 67;
 
 struct Frame {
-  Bytes bytes;  // empty: skipped or dropped
+  Bytes bytes = {};  // empty: skipped or dropped
   uint32_t number = 0;
   bool key = false;
   int32_t stream = kMainStream;

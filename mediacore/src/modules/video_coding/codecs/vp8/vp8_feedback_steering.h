@@ -17,7 +17,7 @@ class VP8FeedbackSteering {
  public:
   struct Decision {
     bool key_frame = false;
-    EncoderCore::Steering steering;
+    EncoderCore::Steering steering = {};
   };
 
   VP8FeedbackSteering(ReceiverFeedback& receivers, const VideoCodec& codec);

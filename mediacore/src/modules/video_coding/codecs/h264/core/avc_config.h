@@ -42,7 +42,7 @@ struct config_t {
   int32_t bitrate = 0;  // kbit/s; the caller's note: the encoder takes kAvcSetBitrate
 
   // The sizes to code at, largest first. The current one is at ladder_base + ladder_level.
-  std::array<Rung, 14> ladder;
+  std::array<Rung, 14> ladder = {};
   int32_t ladder_level = 0;
   int32_t ladder_base = 0;
 
@@ -56,7 +56,7 @@ struct config_t {
   int32_t resolution_request = kKeepResolution;
 
   // Each width has an SPS id of its own, so that a receiver can keep the parameter sets of all.
-  std::array<SpsSlot, 16> sps_slots;
+  std::array<SpsSlot, 16> sps_slots = {};
   int32_t carried_value = 0;
   int32_t complexity = 0;
   int32_t restart_rate_control = 0;  // 1: for every picture while not connected

@@ -36,7 +36,7 @@ vpx_codec_err_t DecoderCore::Open() {
 }
 
 void DecoderCore::SetPostProcessing(int flags) {
-  vp8_postproc_cfg_t settings = {.post_proc_flag = flags, .deblocking_level = 3};
+  vp8_postproc_cfg_t settings = {.post_proc_flag = flags, .deblocking_level = 3, .noise_level = 0};
   vpx_codec_control(context_.get(), VP8_SET_POSTPROC, &settings);
 }
 

@@ -15,7 +15,7 @@ namespace VoctaRTC::vp8 {
 // libvpx's decoder. In the feedback mode each frame is decoded from the frame that it names, or not at all.
 class DecoderCore {
  public:
-  static constexpr vpx_codec_dec_cfg_t kConfig = {.threads = 1};
+  static constexpr vpx_codec_dec_cfg_t kConfig = {.threads = 1, .w = 0, .h = 0};
 
   explicit DecoderCore(bool feedback_mode);
   DecoderCore(const DecoderCore&) = delete;

@@ -38,7 +38,7 @@ class EncoderCore {
   // What the feedback mode needs for each frame.
   struct Steering {
     int loss_class = 0;
-    std::span<const uint32_t> good_frames;
+    std::span<const uint32_t> good_frames = {};
     bool no_last_update = false;
     int target_kbps = 0;
     double frame_rate = 12;

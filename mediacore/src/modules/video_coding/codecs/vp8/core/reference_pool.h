@@ -73,7 +73,7 @@ class EncoderPool : public ReferencePool {
     bool no_last_update = false;  // no later frame will predict from it
     // How many frames in a row may predict from one that isn't confirmed.
     int loss_class = 0;
-    std::span<const uint32_t> good_frames;  // confirmed since the previous frame
+    std::span<const uint32_t> good_frames = {};  // confirmed since the previous frame
   };
 
   EncoderPool() : ReferencePool(VP8_POOL_BUFFERS - 1) {}

@@ -62,7 +62,7 @@ TEST(DecoderPoolTest, OldestFrameGoesEvenWhenAllAreLongTerm) {
   for (const int spacing : {1, 64}) {
     DecoderPool pool;
     for (int i = 0; i < 17; ++i) {
-      const vp8_frame_numbers_t numbers = {.frame_number = i * spacing};
+      const vp8_frame_numbers_t numbers = {i * spacing, 0, 0};
       const int buffer = pool.FreeBuffer();
       ASSERT_LT(buffer, VP8_POOL_BUFFERS);
       pool.BeginFrame(numbers, i == 0);
