@@ -29,10 +29,23 @@ endif()
 
 add_link_options(-fuse-ld=lld)
 
+# After an update of the machine's packages all is found and compiled anew. The build tool doesn't see changed headers,
+# since a package dates them back: it sees that the commands have changed, which begin with the versions' checksum.
+execute_process(COMMAND dpkg-query -W *-dev OUTPUT_VARIABLE packages ERROR_QUIET)
+string(MD5 packages "${packages}")
+if(NOT packages STREQUAL RTC_PACKAGES AND EXISTS ${CMAKE_BINARY_DIR}/build.ninja)
+  get_cmake_property(found CACHE_VARIABLES)
+  list(FILTER found EXCLUDE REGEX "^(CMAKE|RTC|rtc)_")
+  foreach(variable IN LISTS found)
+    unset(${variable} CACHE)
+  endforeach()
+endif()
+set(RTC_PACKAGES ${packages} CACHE INTERNAL "The packages that this folder was built with")
+
 # Paths below the tree count as relative, so that a second clone finds the objects of the first.
 find_program(CCACHE ccache)
 if(CCACHE)
-  set(launcher env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+  set(launcher env RTC_PACKAGES=${RTC_PACKAGES} CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
                CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
   foreach(language IN ITEMS C CXX OBJC OBJCXX)
     set(CMAKE_${language}_COMPILER_LAUNCHER ${launcher})
