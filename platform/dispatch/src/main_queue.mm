@@ -1,10 +1,10 @@
 #import <Foundation/Foundation.h>
 #include <fcntl.h>
 #include <pthread.h>
-#include <signal.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include "platform/broken_pipe.h"
 #include "platform/main_loop.h"
 #include "queue.h"
 
@@ -60,9 +60,6 @@ void closePipeOnExec() {
 
 // Classes are loaded on the main thread, and only that thread may add to its run loop.
 + (void)load {
-  // Foundation's first message makes the process ignore SIGPIPE, which a library mustn't do by being loaded.
-  struct sigaction onBrokenPipe;
-  sigaction(SIGPIPE, nullptr, &onBrokenPipe);
   @autoreleasepool {
     [[NSRunLoop currentRunLoop] addEvent:reinterpret_cast<void*>(intptr_t{mainQueue().descriptor()})
                                     type:ET_RDESC
@@ -70,7 +67,7 @@ void closePipeOnExec() {
                                  forMode:NSDefaultRunLoopMode];
     closePipeOnExec();
   }
-  sigaction(SIGPIPE, &onBrokenPipe, nullptr);
+  platform::restoreBrokenPipe();
   pthread_atfork(nullptr, nullptr, [] { mainQueue().renewDescriptor(); });
 }
 

@@ -9,6 +9,9 @@ enum { kCGErrorSuccess = 0, kCGErrorFailure = 1000, kCGErrorIllegalArgument = 10
 
 // Geometry
 
+#if __has_include(<CoreFoundation/CFCGTypes.h>)
+#include <CoreFoundation/CFCGTypes.h>  // GNUstep's own, since its version 1.31
+#else
 typedef double CGFloat;
 typedef struct CGPoint {
   CGFloat x;
@@ -22,6 +25,7 @@ typedef struct CGRect {
   CGPoint origin;
   CGSize size;
 } CGRect;
+#endif
 
 CF_EXPORT const CGRect CGRectNull;
 CF_EXPORT CGSize CGSizeMake(CGFloat width, CGFloat height);
