@@ -100,16 +100,21 @@ packages:
 	fi
 
 # x264 and libvpx are built from Debian's source packages, with the patches of third_party/; the footage of
-# the tests comes out of a package too. All this needs no root and leaves the machine's package lists alone.
+# the tests comes out of a package too. All are Debian 12's, which the package source of a later machine has as well.
+# This needs no root and leaves the machine's package lists alone.
 FETCH := apt-get -q -o Dir::Etc::SourceList=/dev/null -o Dir::Etc::SourceParts="$$PWD/apt/parts" \
-  -o Dir::State::lists="$$PWD/apt/lists" -o Dir::Cache="$$PWD/apt"
+  -o Dir::State::lists="$$PWD/apt/lists" -o Dir::Cache="$$PWD/apt" -o Dir::State::status=/dev/null \
+  -o APT::Default-Release=
 
 build/sources: | packages
 	rm -rf $@.new && mkdir -p $@.new/apt/parts $@.new/apt/lists/partial
+	. /etc/os-release; suite=" (oldstable|stable|testing|unstable|sid|$$VERSION_CODENAME)(-updates|-security)?[^ ]*"; \
 	if [ -f $(SOURCES)/debian.sources ]; then \
-	  sed 's/^Types:.*/Types: deb deb-src/' $(SOURCES)/debian.sources > $@.new/apt/parts/src.sources; \
+	  sed -E "s/^Types:.*/Types: deb deb-src/; /^Suites:/s/$$suite/ bookworm\2/g" $(SOURCES)/debian.sources \
+	    > $@.new/apt/parts/src.sources; \
 	else \
-	  sed -n 's/^deb \(.*\)/deb \1\ndeb-src \1/p' /etc/apt/sources.list > $@.new/apt/parts/src.list; \
+	  sed -nE "s/^deb (.*)$$suite (.*)/deb \1 bookworm\3 \4\ndeb-src \1 bookworm\3 \4/p" /etc/apt/sources.list \
+	    > $@.new/apt/parts/src.list; \
 	fi
 	cd $@.new && $(FETCH) update && $(FETCH) source x264 libvpx
 	cd $@.new && $(FETCH) download python3-imageio && dpkg-deb -x python3-imageio_*.deb footage

@@ -23,6 +23,15 @@ std::vector<Row>& AllRows() {
   return rows;
 }
 
+// The field's name depends on the version of Google Benchmark.
+bool HasFailed(const auto& run) {
+  if constexpr (requires { run.skipped; }) {
+    return run.skipped != 0;
+  } else {
+    return run.error_occurred;
+  }
+}
+
 class KeepingReporter : public benchmark::ConsoleReporter {
  public:
   KeepingReporter() : ConsoleReporter(OO_Tabular) {}
@@ -30,8 +39,8 @@ class KeepingReporter : public benchmark::ConsoleReporter {
   void ReportRuns(const std::vector<Run>& runs) override {
     ConsoleReporter::ReportRuns(runs);
     for (const Run& run : runs) {
-      if (run.error_occurred) has_failed = true;
-      if (run.error_occurred || run.run_type != Run::RT_Iteration) continue;
+      if (HasFailed(run)) has_failed = true;
+      if (HasFailed(run) || run.run_type != Run::RT_Iteration) continue;
       const std::string name =
           run.run_name.function_name + (run.run_name.args.empty() ? "" : "/" + run.run_name.args);
       const auto iterations = static_cast<double>(run.iterations);

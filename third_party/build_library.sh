@@ -9,7 +9,7 @@ shift 4
 for source in "$sources/$version".*/; do :; done
 if [ ! -d "$source" ]; then
   echo "Our patches are made for Debian 12's $version, which isn't in $sources." >&2
-  echo "\`make deps\` fetches it on Debian 12 (x86-64)." >&2
+  echo "Without that folder, \`make deps\` fetches it." >&2
   exit 1
 fi
 

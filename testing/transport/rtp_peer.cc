@@ -25,7 +25,8 @@ struct Wire {
     if (wire.next == wire.incoming.size()) return AVERROR_EOF;
     return static_cast<int>(std::ranges::copy(wire.incoming[wire.next++], buffer).out - buffer);
   }
-  static int Write(void* opaque, uint8_t* bytes, int size) {
+  // Newer versions of libavformat give constant bytes.
+  static int Write(void* opaque, auto* bytes, int size) {
     static_cast<Wire*>(opaque)->written.emplace_back(bytes, bytes + size);
     return size;
   }

@@ -84,7 +84,8 @@ class FlvWriter {
   }
 
  private:
-  static int append(void* stream, uint8_t* bytes, int size) {
+  // Newer versions of libavformat give constant bytes.
+  static int append(void* stream, auto* bytes, int size) {
     static_cast<std::string*>(stream)->append(bytes, bytes + size);
     return size;
   }

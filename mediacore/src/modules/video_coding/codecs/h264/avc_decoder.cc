@@ -21,6 +21,7 @@ struct AvcDecoder {
   AVCodecContext* context = avcodec_alloc_context3(codec);
   AVFrame* frame = av_frame_alloc();
   AVPacket* packet = av_packet_alloc();
+  int32_t pictures = 0;
 };
 
 namespace {
@@ -56,6 +57,7 @@ int AVCDecoder_DecodeOneFrame(AvcDecoder* handle, std::span<const uint8_t> acces
   // The copy has the padding that the decoder reads into.
   if (!handle || access_unit.empty() || av_new_packet(handle->packet, access_unit.size()) < 0) return -1;
   std::copy(access_unit.begin(), access_unit.end(), handle->packet->data);
+  handle->packet->pts = handle->pictures++;  // comes back with the picture
   const int sent = avcodec_send_packet(handle->context, handle->packet);
   av_packet_unref(handle->packet);
   // Takes the picture also after a failure: one left behind would later pass for another.
@@ -69,7 +71,7 @@ int AVCDecoder_DecodeOneFrame(AvcDecoder* handle, std::span<const uint8_t> acces
           .strides = {frame.linesize[0], frame.linesize[1], frame.linesize[2]},
           .width = frame.width,
           .height = frame.height,
-          .coded_picture_number = frame.coded_picture_number,
+          .coded_picture_number = static_cast<int32_t>(frame.pts),
           .intra = frame.pict_type == AV_PICTURE_TYPE_I,
           .intact = frame.decode_error_flags == 0};
   return 1;
