@@ -15,7 +15,7 @@
 PACKAGES := clang libclang-rt-dev llvm lld cmake ninja-build pkg-config ccache nasm dpkg-dev \
   libevent-dev libssl-dev libcjson-dev libthrift-dev thrift-compiler zlib1g-dev libboost-dev \
   libopus-dev libfdk-aac-dev libspeex-dev libyuv-dev libavcodec-dev libavformat-dev libavutil-dev \
-  libspeexdsp-dev libgnustep-base-dev libblocksruntime-dev libosmesa6-dev libpng-dev \
+  libspeexdsp-dev libgnustep-base-dev libblocksruntime-dev libegl-dev libgl1-mesa-dri libpng-dev \
   libgtest-dev libgmock-dev libbenchmark-dev libfftw3-dev libisal-dev libcodec2-dev libgsm1-dev openssl python3
 
 # What only the codecs' tables need: the tools and the recorded speech.

@@ -58,6 +58,7 @@ void BM_BareOpenGl(benchmark::State& state) {
     }
     glEnd();
     glFinish();
+    CGLFlushDrawable(context);
   }
   CGLDestroyContext(context);
 }

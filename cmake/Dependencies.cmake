@@ -8,7 +8,7 @@ find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
 foreach(library IN ITEMS libevent_core libevent_extra libevent_pthreads libcjson thrift opus fdk-aac speex
-                         speexdsp libavcodec libavformat libavutil fftw3f libisal libpng codec2 osmesa)
+                         speexdsp libavcodec libavformat libavutil fftw3f libisal libpng codec2 egl gl)
   pkg_check_modules(${library} REQUIRED IMPORTED_TARGET ${library})
 endforeach()
 

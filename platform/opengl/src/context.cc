@@ -1,13 +1,16 @@
 #include <CoreGraphics/CoreGraphics.h>
+#include <EGL/egl.h>
+#include <EGL/eglext.h>
 #include <OpenGL/OpenGL.h>
-// This comes after those: it includes OpenGL's header too, but without the extensions.
-#include <GL/osmesa.h>
 
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstdlib>
+#include <cstring>
 #include <mutex>
+#include <utility>
+#include <vector>
 
 #include "platform/cf_object.h"
 #include "platform/drawable.h"
@@ -18,10 +21,13 @@ struct _CGLPixelFormatObject {
 };
 
 struct _CGLContextObject {
-  OSMesaContext mesa = nullptr;
+  EGLContext mesa = EGL_NO_CONTEXT;
+  EGLSurface surface = EGL_NO_SURFACE;
+  int width = 0;  // of the surface
+  int height = 0;
   CGDirectDisplayID display = 0;
   bool isFullScreen = false;
-  platform::Flushed back;  // Mesa writes it when the context is flushed
+  platform::Flushed back;  // takes the next flush, while others read the last one
   platform::Living<platform::Kind::kGlContext> living;
 
   std::mutex lock;  // for what follows
@@ -33,10 +39,6 @@ struct _CGLContextObject {
 namespace {
 
 thread_local CGLContextObj current = nullptr;
-
-// Mesa draws on the calling thread: its own threads aren't clean under the thread sanitizer. Set before any
-// thread runs that could read the environment.
-[[maybe_unused]] const int kNoMesaThreads = setenv("LP_NUM_THREADS", "0", /*replace=*/0);
 
 // Mesa takes itself apart when the process ends, though a call may still be drawing. Before that, those who
 // use it get to finish, and nobody new is let in.
@@ -67,45 +69,104 @@ class MesaUsers {
 };
 [[clang::no_destroy]] MesaUsers mesaUsers;
 
-// Mesa flushes into the buffer of the context that it leaves, so this comes before that buffer changes.
+// Mesa's renderer in software, whatever screen and graphics card the machine has.
+EGLDisplay findDisplay() {
+  const auto queryDevices =
+      reinterpret_cast<PFNEGLQUERYDEVICESEXTPROC>(eglGetProcAddress("eglQueryDevicesEXT"));
+  const auto queryDeviceString =
+      reinterpret_cast<PFNEGLQUERYDEVICESTRINGEXTPROC>(eglGetProcAddress("eglQueryDeviceStringEXT"));
+  EGLint count = 0;
+  queryDevices(0, nullptr, &count);
+  std::vector<EGLDeviceEXT> devices(count);
+  queryDevices(count, devices.data(), &count);
+  for (const EGLDeviceEXT device : devices) {
+    if (std::strstr(queryDeviceString(device, EGL_EXTENSIONS), "EGL_MESA_device_software"))
+      return eglGetPlatformDisplay(EGL_PLATFORM_DEVICE_EXT, device, nullptr);
+  }
+  return EGL_NO_DISPLAY;
+}
+
+// Without Mesa there is no display, and every operation fails.
+struct Renderer {
+  Renderer() {
+    eglInitialize(display, nullptr, nullptr);
+    constexpr EGLint kAttributes[] = {
+        EGL_SURFACE_TYPE, EGL_PBUFFER_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT, EGL_ALPHA_SIZE, 8, EGL_NONE};
+    EGLint count = 0;
+    eglChooseConfig(display, kAttributes, &config, 1, &count);
+    drawOnce();
+    std::atexit([] { mesaUsers.close(); });
+  }
+
+  // Mesa and its compiler register functions that take them apart, some when a picture is first drawn and
+  // read. Ours has to run before all of them, so it's registered after that.
+  void drawOnce() const {
+    const EGLContext context = createContext();
+    const EGLSurface surface = createSurface(1, 1);
+    eglMakeCurrent(display, surface, surface, context);
+    glRecti(-1, -1, 1, 1);
+    uint32_t pixel = 0;
+    glReadPixels(0, 0, 1, 1, GL_BGRA, GL_UNSIGNED_BYTE, &pixel);
+    eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    eglDestroySurface(display, surface);
+    eglDestroyContext(display, context);
+  }
+
+  EGLContext createContext() const {
+    eglBindAPI(EGL_OPENGL_API);
+    return eglCreateContext(display, config, EGL_NO_CONTEXT, nullptr);
+  }
+
+  EGLSurface createSurface(int width, int height) const {
+    const EGLint size[] = {EGL_WIDTH, width, EGL_HEIGHT, height, EGL_NONE};
+    return eglCreatePbufferSurface(display, config, size);
+  }
+
+  const EGLDisplay display = findDisplay();
+  EGLConfig config = nullptr;
+};
+
+// Only for those who have entered.
+const Renderer& renderer() {
+  static const Renderer renderer;
+  return renderer;
+}
+
 void unbind() {
   if (!current) return;
-  OSMesaMakeCurrent(nullptr, nullptr, 0, 0, 0);
+  eglMakeCurrent(renderer().display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
   current = nullptr;
   mesaUsers.leave();
 }
 
-// Returns null when it fails.
-OSMesaContext createMesaContext() {
-  if (!mesaUsers.enter()) return nullptr;
-  const OSMesaContext mesa = OSMesaCreateContextExt(OSMESA_BGRA, 0, 0, 0, nullptr);
-  // Mesa has just registered its own function, so this one runs first.
-  [[maybe_unused]] static const int registered = std::atexit([] {
-    unbind();
-    mesaUsers.close();
-  });
-  mesaUsers.leave();
-  return mesa;
-}
+// A thread that ends with a context would keep it from all others.
+struct UnbindAtEnd {
+  ~UnbindAtEnd() { unbind(); }
+};
 
 bool bind(CGLContextObj context) {
-  platform::Flushed& back = context->back;
   std::unique_lock hold(context->lock);
-  if (context == current && back.width == context->wantedWidth && back.height == context->wantedHeight)
-    return true;
-  back.width = context->wantedWidth;
-  back.height = context->wantedHeight;
+  const int width = context->wantedWidth;
+  const int height = context->wantedHeight;
   hold.unlock();
+  const bool fits = context->width == width && context->height == height;
+  if (context == current && fits) return true;
 
   unbind();
-  back.pixels.resize(size_t{4} * back.width * back.height);
   if (!mesaUsers.enter()) return false;
-  if (!OSMesaMakeCurrent(context->mesa, back.pixels.data(), GL_UNSIGNED_BYTE, back.width, back.height)) {
+  const EGLDisplay display = renderer().display;
+  if (!fits) {
+    eglDestroySurface(display, context->surface);
+    context->surface = renderer().createSurface(width, height);
+    context->width = width;
+    context->height = height;
+  }
+  if (!context->surface || !eglMakeCurrent(display, context->surface, context->surface, context->mesa)) {
     mesaUsers.leave();
     return false;
   }
-  OSMesaPixelStore(OSMESA_Y_UP, 0);
   current = context;
+  [[maybe_unused]] thread_local const UnbindAtEnd unbindAtEnd;
   return true;
 }
 
@@ -146,7 +207,9 @@ CGLError CGLDestroyPixelFormat(CGLPixelFormatObj format) {
 
 CGLError CGLCreateContext(CGLPixelFormatObj format, CGLContextObj, CGLContextObj* context) {
   *context = nullptr;
-  const OSMesaContext mesa = createMesaContext();
+  if (!mesaUsers.enter()) return kCGLBadAlloc;
+  const EGLContext mesa = renderer().createContext();
+  mesaUsers.leave();
   if (!mesa) return kCGLBadAlloc;
   *context = new _CGLContextObject;
   (*context)->mesa = mesa;
@@ -158,7 +221,8 @@ CGLError CGLDestroyContext(CGLContextObj context) {
   if (!context) return kCGLBadContext;
   if (context == current) unbind();
   if (mesaUsers.enter()) {
-    OSMesaDestroyContext(context->mesa);
+    eglDestroySurface(renderer().display, context->surface);
+    eglDestroyContext(renderer().display, context->mesa);
     mesaUsers.leave();
   }
   delete context;
@@ -183,18 +247,24 @@ CGLError CGLSetCurrentContext(CGLContextObj context) {
 CGLContextObj CGLGetCurrentContext() { return current; }
 
 CGLError CGLFlushDrawable(CGLContextObj context) {
-  if (!context) return kCGLBadContext;
-  if (context == current) glFlush();
-  ++context->back.count;
+  if (!context || context != current) return kCGLBadContext;
+  platform::Flushed& back = context->back;
+  back.width = context->width;
+  back.height = context->height;
+  back.pixels.resize(size_t{4} * back.width * back.height);
+  glPixelStorei(GL_PACK_INVERT_MESA, GL_TRUE);  // from the top
+  glReadPixels(0, 0, back.width, back.height, GL_BGRA, GL_UNSIGNED_BYTE, back.pixels.data());
+  glPixelStorei(GL_PACK_INVERT_MESA, GL_FALSE);
   std::scoped_lock hold(context->lock);
-  context->front = context->back;
+  back.count = context->front.count + 1;
+  std::swap(context->front, back);
   return kCGLNoError;
 }
 
 namespace platform {
 
 void resizeDrawable(CGLContextObj context, int width, int height) {
-  // Mesa refuses a drawable without pixels.
+  // A view may be empty, or even have a negative size.
   std::scoped_lock hold(context->lock);
   context->wantedWidth = std::max(width, 1);
   context->wantedHeight = std::max(height, 1);

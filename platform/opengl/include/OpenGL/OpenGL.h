@@ -20,5 +20,5 @@ CF_EXPORT CGLError CGLDestroyContext(CGLContextObj context);
 // Sets the context of the calling thread; null is none.
 CF_EXPORT CGLError CGLSetCurrentContext(CGLContextObj context);
 CF_EXPORT CGLContextObj CGLGetCurrentContext(void);
-// Shows what the context has drawn.
+// Shows what the context has drawn. It must be current.
 CF_EXPORT CGLError CGLFlushDrawable(CGLContextObj context);
