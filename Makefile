@@ -23,7 +23,10 @@ TABLE_PACKAGES := python3-numpy ffmpeg clang-format klettres-data \
   $(foreach language,en fr it ru,asterisk-core-sounds-$(language)-g722)
 
 SUDO := $(if $(filter 0,$(shell id -u)),,sudo)
-APT := $(SUDO) env DEBIAN_FRONTEND=noninteractive apt-get
+# A new machine may be updating itself, which may take ten minutes. apt-get waits for dpkg's lock, but not for that of
+# the package lists.
+APT := $(SUDO) env DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600
+UPDATE := for try in $$(seq 120); do $(APT) update -q 2>&1 | sed '/lists.lock/q1' && break; sleep 5; done
 SOURCES := /etc/apt/sources.list.d
 BENCH_TABLE := build/release/benchmarks/table.txt
 PREFIX := /usr/local
@@ -80,7 +83,7 @@ soak: deps
 # numpy belongs to Debian's own interpreter. Options: mediacore/src/codecs/training/README.md.
 tables: deps
 	@if dpkg-query -W -f='$${db:Status-Status}\n' $(TABLE_PACKAGES) 2>&1 | grep -qv '^installed$$'; then \
-	  $(APT) update -q && $(APT) install -y --no-install-recommends $(TABLE_PACKAGES); \
+	  $(UPDATE); $(APT) install -y --no-install-recommends $(TABLE_PACKAGES); \
 	fi
 	/usr/bin/python3 mediacore/src/codecs/training/make_tables.py $(ARGS)
 
@@ -96,7 +99,7 @@ packages:
 	    sed -n 's/^\(deb .*\) main.*/\1 non-free/p' /etc/apt/sources.list \
 	      | $(SUDO) tee $(SOURCES)/debian-non-free.list >/dev/null; \
 	  fi; \
-	  $(APT) update -q; $(APT) install -y --no-install-recommends $(PACKAGES); \
+	  $(UPDATE); $(APT) install -y --no-install-recommends $(PACKAGES); \
 	fi
 
 # x264 and libvpx are built from Debian's source packages, with the patches of third_party/; the footage of
