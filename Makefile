@@ -49,14 +49,24 @@ install: deps
 	cmake --build --preset release --target rtcsdk
 	cmake --install build/release --prefix $(subst $() ,\ ,$(PREFIX))
 
-# The thread sanitizer takes only what runs on several threads; the other sanitizers take everything.
+# The thread sanitizer takes only what runs on several threads; the other sanitizers take everything. Some kernels
+# spread addresses too far for the former. `setarch -R` prevents that, but not in a container: a small program tells.
+NEAR = $(shell setarch -R true 2>/dev/null && echo setarch -R)
+PROBE := build/thread_sanitizer_runs
+
 test: deps
-	cmake --preset tsan
-	cmake --build --preset tsan --target threaded_tests
-	ctest --preset tsan -j$$(nproc)
+	@echo 'int main() {}' | clang -fsanitize=thread -x c -o $(PROBE) -
+	@for i in $$(seq 10); do $(NEAR) $(PROBE) || exec rm $(PROBE); done 2>/dev/null
+	@if [ -e $(PROBE) ]; then set -ex; \
+	  cmake --preset tsan; \
+	  cmake --build --preset tsan --target threaded_tests; \
+	  $(NEAR) ctest --preset tsan -j$$(nproc); \
+	fi
 	cmake --preset asan
 	cmake --build --preset asan
 	ctest --preset asan -j$$(nproc)
+	@[ -e $(PROBE) ] || echo "The thread sanitizer was left out, since it can't run in this container." \
+	  "It can after \`sysctl vm.mmap_rnd_bits=28\` on the host."
 
 bench: deps
 	cmake --preset release

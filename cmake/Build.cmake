@@ -26,6 +26,10 @@ if(RTC_SANITIZE)
   add_compile_options(-fsanitize=${RTC_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${RTC_SANITIZE})
 endif()
+# Where the kernel spreads addresses far, a program could otherwise lie where the address sanitizer keeps its memory.
+if(RTC_SANITIZE MATCHES "address")
+  string(APPEND CMAKE_EXE_LINKER_FLAGS " -no-pie")
+endif()
 
 add_link_options(-fuse-ld=lld)
 
